@@ -1,0 +1,42 @@
+// Time is passed in: whatever waits or compares clocks takes a Clock, so that no test sleeps.
+#pragma once
+
+#include <chrono>
+
+#include "audio_common/task.h"
+
+namespace audio_common {
+
+class Clock {
+ public:
+  using Steady = std::chrono::steady_clock::time_point;
+  using Wall = std::chrono::system_clock::time_point;
+
+  virtual ~Clock() = default;
+  virtual Steady steady() const = 0;  // never jumps: for waits and time-outs
+  virtual Wall wall() const = 0;      // jumps when the device's time is set
+  virtual Task<> sleep_until(Steady time) = 0;
+  Task<> sleep(std::chrono::nanoseconds duration) { return sleep_until(steady() + duration); }
+};
+
+// The machine's clocks.
+Clock& system_clock();
+
+// A clock that a test moves; sleepers wake in the order of their times.
+class ManualClock final : public Clock {
+ public:
+  ManualClock(asio::any_io_executor executor, Wall wall) : moved_(std::move(executor)), wall_(wall) {}
+  Steady steady() const override { return steady_; }
+  Wall wall() const override { return wall_; }
+  Task<> sleep_until(Steady time) override;
+
+  void advance(std::chrono::nanoseconds duration);
+  void set_wall(Wall wall) { wall_ = wall; }  // the device's time jumps
+
+ private:
+  Wakeup moved_;
+  Steady steady_{std::chrono::hours(1)};
+  Wall wall_;
+};
+
+}  // namespace audio_common
