@@ -47,10 +47,9 @@ struct Outbound {
   std::optional<Credentials> credentials;
   ProxyChoice proxy;
 
-  // Zero: no limit.
   std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
-  std::chrono::milliseconds total_limit{0};  // from the start to the body's end
-  std::chrono::seconds stall_limit{0};       // without a single byte, while somebody wants to read
+  std::chrono::milliseconds total_limit{0};  // from the start to the body's end; zero: none
+  std::chrono::seconds stall_limit{0};       // without a single byte, while somebody wants to read; zero: none
 };
 
 struct ClientError {
@@ -79,10 +78,12 @@ class Download {
   virtual Task<std::expected<std::string, ClientError>> read() = 0;
 };
 
+class Transfers;  // what libcurl knows of the loop
+
+// Keeps a few connections open for requests to the same server.
 class Client {
  public:
   explicit Client(audio_common::asio::any_io_executor executor);
-  ~Client();  // its downloads must have ended
 
   // Returns when the answer's head is there.
   Task<std::expected<std::unique_ptr<Download>, ClientError>> open(Outbound request);
@@ -90,8 +91,7 @@ class Client {
   Task<std::expected<Answer, ClientError>> fetch(Outbound request, std::size_t body_limit = std::size_t{32} << 20);
 
  private:
-  class Loop;
-  std::shared_ptr<Loop> loop_;
+  std::shared_ptr<Transfers> transfers_;
 };
 
 }  // namespace http

@@ -34,6 +34,9 @@ class Headers {
 // ASCII letters only, as header names, media types and schemes are compared.
 bool equals_ignoring_case(std::string_view a, std::string_view b);
 
+// Whether the text can stand in a header without ending it.
+bool is_field(std::string_view text);
+
 // "multipart/form-data; boundary=x"
 struct MediaType {
   std::string type, subtype;  // in lower case

@@ -33,10 +33,13 @@ class Body {
   virtual Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) = 0;
   virtual std::optional<std::uint64_t> announced_length() const = 0;
 
-  // Refuses more than the limit (payload_too_large), if possible before anything is read.
+  // Once. Refuses more than the limit (payload_too_large), if possible before anything is read.
   Task<std::expected<std::string, Refusal>> read_all(std::size_t limit = whole_body_limit);
   // To its end, for a client that reads no reply before it has sent everything.
   Task<> discard();
+
+ private:
+  bool taken_ = false;
 };
 
 struct Request {
@@ -81,7 +84,7 @@ template <class T>
 Task<std::expected<T, Refusal>> read_json(Request& request) {
   auto text = co_await read_json_text(request);
   if (!text) co_return std::unexpected(std::move(text.error()));
-  auto record = json::read<T>(*text);
+  auto record = json::read<T>(std::string_view(*text));
   if (!record) co_return std::unexpected(Refusal(Rejection::Kind::body_deserialize, record.error().message()));
   co_return std::move(*record);
 }
