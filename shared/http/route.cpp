@@ -1,31 +1,22 @@
 #include "http/route.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace http {
 
 namespace {
 
-// Takes the next segment off a path and the slash behind it.
-std::string_view take_segment(std::string_view& path) {
-  const std::size_t end = std::min(path.find('/'), path.size());
-  const std::string_view segment = path.substr(0, end);
-  path.remove_prefix(std::min(end + 1, path.size()));
-  return segment;
-}
-
 // What the pattern's variable pieces stand for; empty when the path does not fit.
 std::optional<std::vector<std::string_view>> match(std::string_view pattern, std::string_view path) {
   std::vector<std::string_view> parameters;
   if (path.starts_with('/')) path.remove_prefix(1);
   while (!pattern.empty()) {
-    const std::string_view wanted = take_segment(pattern);
+    const std::string_view wanted = take_until('/', pattern);
     if (wanted == "**") {
       parameters.push_back(path);
       return parameters;
     }
-    const std::string_view segment = take_segment(path);
+    const std::string_view segment = take_until('/', path);
     if (wanted == "{}" && !segment.empty())
       parameters.push_back(segment);
     else if (wanted != segment)
@@ -36,11 +27,8 @@ std::optional<std::vector<std::string_view>> match(std::string_view pattern, std
 }
 
 bool allows(std::string_view methods, std::string_view method) {
-  while (!methods.empty()) {
-    const std::size_t end = std::min(methods.find(' '), methods.size());
-    if (methods.substr(0, end) == method) return true;
-    methods.remove_prefix(std::min(end + 1, methods.size()));
-  }
+  while (!methods.empty())
+    if (take_until(' ', methods) == method) return true;
   return false;
 }
 

@@ -1,8 +1,7 @@
 #include "http/uri.h"
 
-#include <algorithm>
-
 #include "audio_common/url.h"
+#include "http/headers.h"
 
 namespace http {
 
@@ -21,17 +20,13 @@ std::string percent_encode(std::string_view text) {
 
 std::optional<std::string> query_value(std::string_view query, std::string_view name) {
   const auto decode = [](std::string_view text) {
-    std::string plain(text);
-    std::ranges::replace(plain, '+', ' ');
+    std::string plain;
+    for (const char c : text) plain += c == '+' ? ' ' : c;
     return audio_common::percent_decode(plain);
   };
   while (!query.empty()) {
-    const std::size_t end = std::min(query.find('&'), query.size());
-    const std::string_view pair = query.substr(0, end);
-    query.remove_prefix(std::min(end + 1, query.size()));
-    const std::size_t equals = std::min(pair.find('='), pair.size());
-    if (decode(pair.substr(0, equals)) != name) continue;
-    return equals == pair.size() ? std::string() : decode(pair.substr(equals + 1));
+    std::string_view value = take_until('&', query);
+    if (decode(take_until('=', value)) == name) return decode(value);
   }
   return std::nullopt;
 }

@@ -63,12 +63,10 @@ class BeastWebSocket final : public WebSocket {
 
 bool has_token(std::string_view list, std::string_view token) {
   while (!list.empty()) {
-    const std::size_t end = std::min(list.find(','), list.size());
-    std::string_view item = list.substr(0, end);
+    std::string_view item = take_until(',', list);
     while (item.starts_with(' ')) item.remove_prefix(1);
     while (item.ends_with(' ')) item.remove_suffix(1);
     if (equals_ignoring_case(item, token)) return true;
-    list.remove_prefix(std::min(end + 1, list.size()));
   }
   return false;
 }
