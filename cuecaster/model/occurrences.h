@@ -1,0 +1,74 @@
+// What the schedules have on one day, before intervals are expanded into triggers: each event's times, and
+// where in the configuration it comes from. Relative events follow their references from schedule to schedule.
+// Part of a ComputeContext.
+#pragma once
+
+#include <deque>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "audio_common/calendar.h"
+#include "cuecaster/model/configuration.h"
+
+namespace cuecaster::model {
+
+using audio_common::DateTime;
+
+// The entry that gave an event, and for a relative entry the origin of the event that it refers to.
+// The pointers lead into the configuration.
+struct Origin {
+  const std::string* schedule_id;
+  const std::string* entry_id;
+  const ScheduleEntry* entry;
+  const std::string* event_id;  // null pointer for relative events
+  const Origin* reference;      // null pointer for absolute events
+};
+
+struct Occurrence {
+  DateTime start;
+  std::optional<DateTime> end;  // absent for a trigger
+  std::optional<std::uint32_t> trigger_period_seconds;
+  std::optional<std::uint32_t> trigger_delay_seconds;
+  const Origin* origin;
+};
+
+// The moment that `time` means for a transformed event. An absent time is the referenced event's own.
+DateTime resolve_flexible_time(const std::optional<FlexibleTime>& time, const Occurrence& reference, StartOrEnd side,
+                               Date day);
+
+class Occurrences {
+ public:
+  explicit Occurrences(const SchedulerConf& configuration)
+      : configuration_(configuration), classifier_(configuration.date_classifications) {}
+
+  // Of one schedule, enabled or not. Each schedule is computed once a day, however many refer to it; the
+  // result stands until another day is asked for.
+  std::expected<const std::vector<Occurrence>*, ApiError> on(Date day, std::string_view schedule_id);
+
+ private:
+  struct Computed {
+    bool done = false;
+    std::size_t chain = 1;  // schedules on the longest way down the references, this one included
+    std::vector<Occurrence> occurrences;
+  };
+
+  std::expected<const Computed*, ApiError> compute(std::string_view schedule_id);
+  std::expected<void, ApiError> add_entry(const Origin& origin, Computed& schedule);
+  void add_absolute(const Origin& origin, const AbsoluteEvents& events, std::vector<Occurrence>& out);
+  void add_relative(const Origin& origin, const RelativeEvents& events, const std::vector<Occurrence>& referenced,
+                    std::vector<Occurrence>& out);
+
+  const SchedulerConf& configuration_;
+  DateClassifier classifier_;
+  Date day_;
+  std::unordered_map<std::string_view, Computed> schedules_;  // on day_
+  std::vector<std::string_view> chain_;                       // the schedules being computed
+  std::deque<Origin> origins_;
+  std::size_t count_ = 0;
+};
+
+}  // namespace cuecaster::model
