@@ -23,9 +23,8 @@
 
 namespace cuecaster::model {
 
-// More is refused with TooManyEvents: a few references and periods of a second can ask for billions.
-inline constexpr std::size_t most_events_of_a_day = 500'000;  // computed events in one day's list
-inline constexpr std::size_t most_occurrences = 100'000;      // intermediate events in one day or one request
+// Triggers every second can ask for billions of events; more in one day's list is refused with TooManyEvents.
+inline constexpr std::size_t most_events_of_a_day = 500'000;
 
 // Uniform 32-bit words; the default is the thread's own generator, seeded by the system.
 using RandomWords = std::function<std::uint32_t()>;
@@ -46,8 +45,10 @@ class ComputeContext {
                                                         std::vector<IntermediateEvent>& events, bool trace, bool clip);
 
  private:
-  std::expected<void, ApiError> add_schedule(Date day, const std::string& id, const Schedule& schedule,
-                                             std::vector<ComputedEvent>& events);
+  // Both say false when the list has grown too long.
+  bool expand(const Schedule& schedule, const std::vector<Occurrence>& occurrences, std::vector<ComputedEvent>& events);
+  bool add_triggers(const Occurrence& interval, const std::shared_ptr<const EventSource>& source,
+                    std::vector<ComputedEvent>& events);
 
   const SchedulerConf& configuration_;
   Occurrences occurrences_;

@@ -89,12 +89,13 @@ class DateClassifier {
   enum class Known : std::uint8_t { being_evaluated, holds, does_not };
 
   std::expected<bool, ApiError> holds(const DateClassification& classification);
-  std::expected<bool, ApiError> is_any(const std::vector<DateClassification>& elements, bool wanted);
-  std::expected<bool, ApiError> matches(const std::string& id);
+  std::expected<bool, ApiError> one_is(bool wanted, const std::vector<DateClassification>& elements);
+  std::expected<bool, ApiError> named_holds(const std::string& id);
 
   const DateClassifications& table_;
   Date date_;
   std::unordered_map<std::string_view, Known> named_;  // for date_
+  std::size_t chain_ = 0;                              // names being evaluated
 };
 
 }  // namespace cuecaster::model

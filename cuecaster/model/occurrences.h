@@ -6,6 +6,7 @@
 #include <deque>
 #include <expected>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -17,6 +18,10 @@
 namespace cuecaster::model {
 
 using audio_common::DateTime;
+
+// A few schedules that refer to each other twice over can ask for billions; more than this in one day, or in
+// one list of intermediate events, is refused with TooManyEvents.
+inline constexpr std::size_t most_occurrences = 100'000;
 
 // The entry that gave an event, and for a relative entry the origin of the event that it refers to.
 // The pointers lead into the configuration.
@@ -47,28 +52,26 @@ class Occurrences {
 
   // Of one schedule, enabled or not. Each schedule is computed once a day, however many refer to it; the
   // result stands until another day is asked for.
-  std::expected<const std::vector<Occurrence>*, ApiError> on(Date day, std::string_view schedule_id);
+  std::expected<const std::vector<Occurrence>*, ApiError> on(Date day, const std::string& schedule_id);
 
  private:
   struct Computed {
-    bool done = false;
-    std::size_t chain = 1;  // schedules on the longest way down the references, this one included
+    bool done = false;  // until then it is on the chain of references being followed
     std::vector<Occurrence> occurrences;
   };
 
-  std::expected<const Computed*, ApiError> compute(std::string_view schedule_id);
-  std::expected<void, ApiError> add_entry(const Origin& origin, Computed& schedule);
-  void add_absolute(const Origin& origin, const AbsoluteEvents& events, std::vector<Occurrence>& out);
-  void add_relative(const Origin& origin, const RelativeEvents& events, const std::vector<Occurrence>& referenced,
-                    std::vector<Occurrence>& out);
+  std::expected<void, ApiError> add_entry(const Origin& entry, std::vector<Occurrence>& out);
+  std::expected<void, ApiError> add_absolute(const Origin& entry, const AbsoluteEvents& events,
+                                             std::vector<Occurrence>& out);
+  std::expected<void, ApiError> add_relative(const Origin& entry, const RelativeEvents& events,
+                                             std::vector<Occurrence>& out);
 
   const SchedulerConf& configuration_;
   DateClassifier classifier_;
   Date day_;
   std::unordered_map<std::string_view, Computed> schedules_;  // on day_
-  std::vector<std::string_view> chain_;                       // the schedules being computed
-  std::deque<Origin> origins_;
-  std::size_t count_ = 0;
+  std::set<std::string_view> chain_;                          // those being computed, each referring to the next
+  std::deque<Origin> origins_;                                // one for each occurrence on day_
 };
 
 }  // namespace cuecaster::model
