@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <random>
+#include <ranges>
 
 #include "cuecaster/model/errors.h"
 
@@ -12,16 +13,14 @@ namespace {
 
 using Kind = ComputedEvent::Kind;
 
-std::shared_ptr<const EventSource> source_of(const Occurrence& occurrence, const Schedule& schedule) {
-  const Origin& origin = *occurrence.origin;
+std::shared_ptr<const EventSource> source_of(const Origin& origin, const Schedule& schedule) {
   return std::make_shared<EventSource>(EventSource{*origin.entry->activity_ids, origin.entry->default_index,
                                                    *origin.schedule_id, *origin.entry_id, schedule.owner,
                                                    schedule.apply_to});
 }
 
-bool has_action(const EventSource& source) {
-  return source.default_index && *source.default_index < source.activity_ids.size();
-}
+// At one instant ends come before starts: an interval without length would never end.
+bool lasts(const Occurrence& interval) { return interval.end && *interval.end > interval.start; }
 
 // Uniform in 0 to bound - 1, from one random word or at most two.
 std::uint32_t draw_delay(std::uint32_t bound, const RandomWords& random) {
@@ -49,53 +48,65 @@ ComputeContext::ComputeContext(const SchedulerConf& configuration, RandomWords r
     : configuration_(configuration), occurrences_(configuration), random_(std::move(random)) {}
 
 std::expected<std::vector<ComputedEvent>, ApiError> ComputeContext::compute_day_events(Date day) {
+  auto planned = plan(day);
+  if (!planned) return std::unexpected(planned.error());
+
+  // Entries are put in order before they are expanded: then thousands of events need no more than their times and
+  // kinds compared.
+  const auto latest_first = [](Kind kind) {
+    return [kind](const Planned& a, const Planned& b) { return order_within(kind, *a.source, *b.source) > 0; };
+  };
   std::vector<ComputedEvent> events;
+  std::ranges::sort(*planned, latest_first(Kind::IntervalStart));
+  for (const Planned& entry : *planned) {
+    for (const Occurrence& occurrence : entry.occurrences | std::views::filter(lasts)) {
+      events.push_back({occurrence.start, Kind::IntervalStart, entry.source});
+      events.push_back({*occurrence.end, Kind::IntervalEnd, entry.source});
+    }
+  }
+  std::erase_if(*planned, [](const Planned& entry) { return !entry.source->has_action(); });
+  std::ranges::sort(*planned, latest_first(Kind::Trigger));
+  for (const Planned& entry : *planned) {
+    if (!add_triggers(entry, events)) {
+      return std::unexpected(too_many_events_error(entry.source->schedule_id, most_events_of_a_day));
+    }
+  }
+  std::ranges::stable_sort(events, [](const ComputedEvent& a, const ComputedEvent& b) {
+    return a.time != b.time ? a.time > b.time : a.kind > b.kind;
+  });
+  return events;
+}
+
+std::expected<std::vector<ComputeContext::Planned>, ApiError> ComputeContext::plan(Date day) {
+  std::vector<Planned> planned;
   for (const auto& [id, schedule] : configuration_.schedules) {
     if (!schedule.enabled) continue;
     const auto occurrences = occurrences_.on(day, id);
     if (!occurrences) return std::unexpected(occurrences.error());
-    if (!expand(schedule, **occurrences, events)) {
-      return std::unexpected(too_many_events_error(id, most_events_of_a_day));
+    for (auto first = (*occurrences)->begin(), end = (*occurrences)->end(); first != end;) {
+      const Origin& origin = *first->origin;
+      const auto last = std::find_if(first, end, [&](const Occurrence& o) { return o.origin->entry != origin.entry; });
+      if (origin.entry->activity_ids) planned.push_back({source_of(origin, schedule), {first, last}});
+      first = last;
     }
   }
-  std::ranges::sort(events, std::greater<>());
-  return events;
+  return planned;
 }
 
-bool ComputeContext::expand(const Schedule& schedule, const std::vector<Occurrence>& occurrences,
-                            std::vector<ComputedEvent>& events) {
-  std::shared_ptr<const EventSource> source;
-  const ScheduleEntry* entry = nullptr;
-  for (const Occurrence& occurrence : occurrences) {
-    if (!occurrence.origin->entry->activity_ids) continue;
-    if (occurrence.origin->entry != entry) source = source_of(occurrence, schedule);
-    entry = occurrence.origin->entry;
-    if (!occurrence.end) {
-      if (has_action(*source)) events.push_back({occurrence.start, Kind::Trigger, source});
-      continue;
+bool ComputeContext::add_triggers(const Planned& entry, std::vector<ComputedEvent>& events) {
+  for (const Occurrence& occurrence : entry.occurrences) {
+    if (!occurrence.end) events.push_back({occurrence.start, Kind::Trigger, entry.source});
+    if (!lasts(occurrence) || !occurrence.trigger_period_seconds) continue;
+
+    const std::uint32_t period = *occurrence.trigger_period_seconds;
+    const auto length = static_cast<std::uint64_t>(seconds_between(occurrence.start, *occurrence.end));
+    // A period of 0 stands in no accepted configuration, but a file may have been written by hand.
+    if (period == 0 || events.size() + length / period >= most_events_of_a_day) return false;
+    for (DateTime step = occurrence.start; step <= *occurrence.end; step = step + std::chrono::seconds(period)) {
+      const std::uint32_t delay = draw_delay(occurrence.trigger_delay_seconds.value_or(0), random_);
+      const DateTime time = step + std::chrono::seconds(delay);
+      if (time < *occurrence.end) events.push_back({time, Kind::Trigger, entry.source});
     }
-    // At one instant ends come before starts: an interval without length would never end.
-    if (*occurrence.end <= occurrence.start) continue;
-    events.push_back({occurrence.start, Kind::IntervalStart, source});
-    events.push_back({*occurrence.end, Kind::IntervalEnd, source});
-    if (has_action(*source) && !add_triggers(occurrence, source, events)) return false;
-  }
-  return events.size() <= most_events_of_a_day;
-}
-
-bool ComputeContext::add_triggers(const Occurrence& interval, const std::shared_ptr<const EventSource>& source,
-                                  std::vector<ComputedEvent>& events) {
-  if (!interval.trigger_period_seconds) return true;
-  const std::uint32_t period = *interval.trigger_period_seconds;
-  const std::size_t room = most_events_of_a_day - std::min(events.size(), most_events_of_a_day);
-  // A period of 0 stands in no accepted configuration, but a file may have been written by hand.
-  if (period == 0 || static_cast<std::uint64_t>(seconds_between(interval.start, *interval.end)) / period >= room) {
-    return false;
-  }
-  for (DateTime step = interval.start; step <= *interval.end; step = step + std::chrono::seconds(period)) {
-    const std::uint32_t delay = draw_delay(interval.trigger_delay_seconds.value_or(0), random_);
-    const DateTime time = step + std::chrono::seconds(delay);
-    if (time < *interval.end) events.push_back({time, Kind::Trigger, source});
   }
   return true;
 }

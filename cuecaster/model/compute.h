@@ -13,6 +13,8 @@
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,10 +47,14 @@ class ComputeContext {
                                                         std::vector<IntermediateEvent>& events, bool trace, bool clip);
 
  private:
-  // Both say false when the list has grown too long.
-  bool expand(const Schedule& schedule, const std::vector<Occurrence>& occurrences, std::vector<ComputedEvent>& events);
-  bool add_triggers(const Occurrence& interval, const std::shared_ptr<const EventSource>& source,
-                    std::vector<ComputedEvent>& events);
+  // One entry's part of the day.
+  struct Planned {
+    std::shared_ptr<const EventSource> source;
+    std::span<const Occurrence> occurrences;
+  };
+
+  std::expected<std::vector<Planned>, ApiError> plan(Date day);
+  bool add_triggers(const Planned& entry, std::vector<ComputedEvent>& events);  // false: the list would be too long
 
   const SchedulerConf& configuration_;
   Occurrences occurrences_;

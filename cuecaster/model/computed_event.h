@@ -25,6 +25,10 @@ struct EventSource {
   std::string schedule_entry_id;
   std::string owner;
   std::set<ApplyTo> apply_to;
+
+  // The activity that triggers name. Without one the entry has no triggers.
+  bool has_action() const { return default_index && *default_index < activity_ids.size(); }
+  const std::string& action() const { return activity_ids[*default_index]; }
 };
 
 // One thing to do at one moment. Copies share their source.
@@ -35,14 +39,14 @@ struct ComputedEvent {
   Kind kind = Kind::Trigger;
   std::shared_ptr<const EventSource> source;  // never null
 
-  // Of a trigger only: the activity at the default index, which then lies within the list.
-  const std::string& action() const { return source->activity_ids[*source->default_index]; }
-
   // The order in which events are carried out: by time; at one instant ends before starts before triggers;
   // then by activities, default index, schedule, entry and owner. The targets take no part.
   std::weak_ordering operator<=>(const ComputedEvent& other) const;
   bool operator==(const ComputedEvent& other) const { return (*this <=> other) == 0; }
 };
+
+// The order of two events of one kind that fall on one instant.
+std::weak_ordering order_within(ComputedEvent::Kind kind, const EventSource& a, const EventSource& b);
 
 // One event of a schedule on a day, as the compute resource serves it and the agenda file keeps it:
 // there as a value tree (json::value, json::sorted_compact).

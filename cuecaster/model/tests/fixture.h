@@ -34,7 +34,7 @@ inline std::string take(std::vector<ComputedEvent>& events, Date date) {
     const bool trigger = event.kind == ComputedEvent::Kind::Trigger;
     const std::string_view verb = trigger ? "" : event.kind == ComputedEvent::Kind::IntervalStart ? " on" : " off";
     lines += fmt::format("{}{:.5} {}{}", lines.empty() ? "" : ", ", text(event.time.time),
-                         trigger ? event.action() : event.source->activity_ids.front(), verb);
+                         trigger ? event.source->action() : event.source->activity_ids.front(), verb);
   }
   return lines;
 }
