@@ -24,6 +24,9 @@ class Container;  // the decoding library's side
 class Codec;
 class Packet;
 
+// A header may claim any rate; below this one a second of sound would fill gigabytes.
+inline constexpr int lowest_sample_rate = 1000;
+
 // Decoded audio of one packet, valid until the next call to the decoder.
 struct AudioBlock {
   std::span<const float> left, right;  // the same samples for a mono source; channels beyond the second are dropped
@@ -54,11 +57,13 @@ class AudioSourceDecoder {
 
  private:
   AudioSourceDecoder();
+  void report_new_tags();
 
   std::unique_ptr<Container> container_;
   std::unique_ptr<Codec> codec_;
   std::deque<std::unique_ptr<Packet>> queued_;
   MetadataCallback callback_;
+  bool ended_ = false;
 };
 
 std::expected<AudioSourceDecoder, DecoderError> open_decoder_blocking(const std::string& path,
