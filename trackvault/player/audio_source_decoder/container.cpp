@@ -197,6 +197,11 @@ std::expected<void, DecoderError> Container::select_track() {
   return {};
 }
 
+// MPEG audio may have anything between its frames: padding, foreign tags, the rest of a broken frame.
+bool Container::is_mpeg_junk(const Packet& packet) const {
+  return stream_->codecpar->codec_id == AV_CODEC_ID_MP3 && !read_mpeg_frame_header(packet.bytes());
+}
+
 std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
   if (first_packet_) return std::move(first_packet_);
   auto packet = std::make_unique<Packet>();
@@ -206,7 +211,8 @@ std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
       if (result == AVERROR_EOF && !source_error_) return nullptr;
       return std::unexpected(failure(result));
     }
-    if (packet->av->stream_index == stream_->index) break;
+    const bool wanted = packet->av->stream_index == stream_->index && !is_mpeg_junk(*packet);
+    if (wanted) break;
     av_packet_unref(packet->av);
   }
   if (packet->av->duration > 0) {

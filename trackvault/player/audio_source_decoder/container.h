@@ -48,6 +48,7 @@ class Container {
   std::expected<void, DecoderError> open_format(const char* name);
   std::expected<void, DecoderError> select_track();
   std::expected<void, DecoderError> describe_mpeg(AVCodecParameters& track);
+  bool is_mpeg_junk(const Packet& packet) const;
   DecoderError failure(int code);
 
   static int read_callback(void* self, std::uint8_t* buffer, int size);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 namespace trackvault::player::audio_source_decoder {
 
@@ -21,16 +22,14 @@ float weighted(const std::array<float, 4>& weights, const float* samples) {
 
 }  // namespace
 
-std::int16_t to_sample(float value) {
-  value = value == value ? value : 0.0f;
-  value = std::min(std::max(value, -1.0f), 1.0f);
-  return static_cast<std::int16_t>(std::min(static_cast<int>(value * 32768.0f), 32767));
-}
-
 Resampler::Resampler(int source_rate)
-    : source_rate_(source_rate),
-      whole_step_(static_cast<std::size_t>(source_rate / output_rate)),
-      part_step_(source_rate % output_rate) {
+    : source_rate_(source_rate), whole_step_(static_cast<std::size_t>(source_rate / output_rate)) {
+  if (source_rate == output_rate) return;
+  const int unit = std::gcd(source_rate, output_rate);
+  part_step_ = static_cast<std::size_t>(source_rate % output_rate / unit);
+  for (int place = 0; place < output_rate; place += unit) {
+    weights_.push_back(cubic_weights(static_cast<float>(place) / output_rate));
+  }
   for (auto& side : sides_) side.assign(1, 0.0f);  // the silence before the first sample
 }
 
@@ -59,13 +58,13 @@ void Resampler::interpolate(std::vector<StereoFrame>& out, std::uint64_t most) {
   const float* left = sides_[0].data();
   const float* right = sides_[1].data();
   while (position_ + 2 < available && out.size() - old < most) {
-    const auto weights = cubic_weights(static_cast<float>(part_) / output_rate);
-    out.push_back(
-        {to_sample(weighted(weights, left + position_ - 1)), to_sample(weighted(weights, right + position_ - 1))});
+    const Weights& weights = weights_[part_];
+    const std::size_t first = position_ - 1;
+    out.push_back({to_sample(weighted(weights, left + first)), to_sample(weighted(weights, right + first))});
     position_ += whole_step_;
     part_ += part_step_;
-    if (part_ >= output_rate) {
-      part_ -= output_rate;
+    if (part_ >= weights_.size()) {
+      part_ -= weights_.size();
       ++position_;
     }
   }
