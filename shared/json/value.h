@@ -52,13 +52,13 @@ class Value {
   Value() = default;  // null
   Value(std::nullptr_t) {}
   Value(std::same_as<bool> auto b) : data_(b) {}
-  Value(std::unsigned_integral auto n)
-    requires(!std::same_as<decltype(n), bool>)
-      : data_(std::uint64_t{n}) {}
+  Value(std::unsigned_integral auto n) requires(!std::same_as<decltype(n), bool>) : data_(std::uint64_t{n}) {}
   // Numbers that are not negative are held unsigned, so that equal numbers compare equal.
   Value(std::signed_integral auto n) {
-    if (n < 0) data_ = std::int64_t{n};
-    else data_ = static_cast<std::uint64_t>(n);
+    if (n < 0)
+      data_ = std::int64_t{n};
+    else
+      data_ = static_cast<std::uint64_t>(n);
   }
   Value(double d) : data_(d) {}
   Value(std::string s) : data_(std::move(s)) {}
