@@ -45,8 +45,8 @@ struct HandleTrigger {
   bool operator==(const HandleTrigger&) const = default;
 };
 constexpr auto describe(json::As<HandleTrigger>) {
-  return json::tuple("PlayerInstanceMethod::HandleTrigger", &HandleTrigger::id, &HandleTrigger::action,
-                     &HandleTrigger::reason);
+  return json::variant_tuple("PlayerInstanceMethod::HandleTrigger", &HandleTrigger::id, &HandleTrigger::action,
+                             &HandleTrigger::reason);
 }
 
 struct PlayerInstanceMethod : std::variant<PlayerStates, HandleTrigger> {

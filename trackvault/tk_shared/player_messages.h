@@ -24,10 +24,10 @@ struct GetNextParams {};            // what comes next? Answered by a GetNextRep
 struct ManagerToPlayerRequest : std::variant<PlayParams, SkipRestOfCurrentParams, StopParams> {
   using variant::variant;
 };
-constexpr auto describe(json::As<PlayParams>) { return json::unit("PlayParams"); }
-constexpr auto describe(json::As<SkipRestOfCurrentParams>) { return json::unit("SkipRestOfCurrentParams"); }
-constexpr auto describe(json::As<StopParams>) { return json::unit("StopParams"); }
-constexpr auto describe(json::As<GetNextParams>) { return json::unit("GetNextParams"); }
+constexpr auto describe(json::As<PlayParams>) { return json::unit; }
+constexpr auto describe(json::As<SkipRestOfCurrentParams>) { return json::unit; }
+constexpr auto describe(json::As<StopParams>) { return json::unit; }
+constexpr auto describe(json::As<GetNextParams>) { return json::unit; }
 constexpr auto describe(json::As<ManagerToPlayerRequest>) {
   return json::choice<ManagerToPlayerRequest>("ManagerToPlayerRequest", json::external, "PlayParams",
                                               "SkipRestOfCurrentParams", "StopParams");
@@ -61,8 +61,8 @@ struct Address {
 };
 std::expected<Address, std::string> read_address(std::string_view text);
 constexpr auto describe(json::As<Address>) {
-  return json::text<Address>(
-      "a string representing an URL", &read_address, +[](const Address& address) { return address.url.text(); });
+  return json::text<Address>("a string representing an URL", &read_address,
+                             [](const Address& address) { return address.url.text(); });
 }
 
 struct File {

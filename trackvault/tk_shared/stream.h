@@ -30,8 +30,8 @@ struct Credential {
 constexpr auto describe(json::As<Credential>) {
   return json::text<Credential>(
       "a string",
-      +[](std::string_view text) -> std::expected<Credential, std::string> { return Credential{std::string(text)}; },
-      +[](const Credential& credential) { return reveal_credentials ? credential.text : std::string("*****"); });
+      [](std::string_view text) -> std::expected<Credential, std::string> { return Credential{std::string(text)}; },
+      [](const Credential& credential) { return reveal_credentials ? credential.text : std::string("*****"); });
 }
 
 struct Auth {

@@ -133,6 +133,9 @@ class Database {
 
  private:
   void changed() { revision_ = audio_common::next_snapshot(); }
+  void note_signature(const TrackId& id, const Track& track);
+  DeletedTrack take_track(Tracks::iterator track);
+  Deletion forget_tag(const std::string& tag);
 
   FullDB content_;
   audio_common::Snapshot revision_;

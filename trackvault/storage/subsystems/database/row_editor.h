@@ -34,8 +34,13 @@ class TracklistRowEditor {
   std::function<void()> changed_;
 };
 
-// Every new row has an id of its own and stands for a stored track that shares a tag with the tracklist.
-std::expected<void, ApiError> validate_new_rows(const Tracks& tracks, std::set<TracklistRowId> used_ids,
-                                                std::span<const TracklistRow> rows, const TagSelection& tags);
+// Every new row has an id that neither another one nor the rows already there have, and stands for a stored
+// track that shares a tag with the tracklist.
+std::expected<void, ApiError> validate_new_rows(const Tracks& tracks, std::span<const TracklistRow> rows_there,
+                                                std::span<const TracklistRow> new_rows, const TagSelection& tags);
+
+// Same, without looking at tags.
+std::expected<void, ApiError> validate_ids(const Tracks& tracks, std::span<const TracklistRow> rows_there,
+                                           std::span<const TracklistRow> new_rows);
 
 }  // namespace trackvault::storage::subsystems::database

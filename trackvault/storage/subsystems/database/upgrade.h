@@ -8,7 +8,7 @@
 
 namespace trackvault::storage::subsystems::database {
 
-// The error is the whole sentence for standard error.
+// The error is what standard error shows behind "Error: ".
 std::expected<void, std::string> upgrade_database(const std::string& path = "/etc/vereviz/trackvault/db.json");
 
 }  // namespace trackvault::storage::subsystems::database
