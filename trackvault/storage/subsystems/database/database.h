@@ -64,10 +64,8 @@ class Database {
   explicit Database(FullDB content = FullDB::fresh());
 
   // --- the whole content
-  const FullDB& content() const { return content_; }
+  const FullDB& content() const { return content_; }  // a copy of it is a snapshot, and cheap
   json::Value to_value() const;
-  // What stands at a path below the content, {"tracks", "<id>", "title"}; builds no more than the record.
-  std::optional<json::Value> value_at(std::span<const std::string> path) const;
   // A copy to be changed freely; it costs the ids, not the records. `take_over` puts it in this one's place.
   Database in_memory_copy() const { return *this; }
   void take_over(Database&& copy);
