@@ -22,6 +22,7 @@ import tempfile
 import uuid
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent.parent
+PASSED_ON = ['LOG_FILTER', 'ASAN_OPTIONS', 'UBSAN_OPTIONS']  # from the user's environment to the site's programs
 
 
 class Failed(Exception):
@@ -63,7 +64,7 @@ class Site:
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],
             'path': [str(pathlib.Path(program).resolve()) for program in [*built, *path]],
-            'environment': dict(environment),
+            'environment': {**{name: os.environ[name] for name in PASSED_ON if name in os.environ}, **dict(environment)},
         }
 
     def __enter__(self):
