@@ -16,7 +16,7 @@ SOURCE = HERE.parent.parent
 sys.path.append(str(SOURCE / 'platform/bus'))
 
 import private_machine
-from device_bus import DeviceBus, Refused
+from device_bus import DeviceBus
 from memory_card import Events, MemoryCard
 from processes import Processes
 from service import Listener, Service

@@ -59,7 +59,7 @@ class Unit:
 
     def seconds(self, key, default):
         value = self.text(key)
-        return default if value is None else float('inf') if value in ('0', 'infinity') else float(value)
+        return default if value is None else float(value)
 
 
 def lines(folder):
