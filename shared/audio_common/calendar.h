@@ -43,10 +43,21 @@ struct DateTime {
   TimeOfDay time;
 
   auto operator<=>(const DateTime&) const = default;
-  friend DateTime operator+(const DateTime& t, std::chrono::nanoseconds d);
-  friend DateTime operator-(const DateTime& t, std::chrono::nanoseconds d) { return t + -d; }
+  // Any duration may be added; at the ends of the calendar (the years -32767 and 32767) the time stays.
+  template <class Rep, class Period>
+  friend DateTime operator+(const DateTime& t, std::chrono::duration<Rep, Period> d) {
+    const auto whole = std::chrono::floor<std::chrono::seconds>(d);
+    return t.plus(whole, d - whole);
+  }
+  template <class Rep, class Period>
+  friend DateTime operator-(const DateTime& t, std::chrono::duration<Rep, Period> d) {
+    return t + -d;
+  }
   // The distance; beyond 292 years the largest or smallest value.
   friend std::chrono::nanoseconds operator-(const DateTime& a, const DateTime& b);
+
+ private:
+  DateTime plus(std::chrono::seconds whole, std::chrono::nanoseconds rest) const;
 };
 
 // "2025-03-01"; years outside 0 to 9999 with a sign.

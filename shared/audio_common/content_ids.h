@@ -42,10 +42,13 @@ struct ScheduleEntryId {
   auto operator<=>(const ScheduleEntryId&) const = default;
 };
 
-// The reserved tracklists; all others have random identifiers.
-extern const TracklistId music_tracklist;
-extern const TracklistId announcements_tracklist;
-extern const TracklistId advertisements_tracklist;
+// The reserved tracklists: named UUIDs, the same on every device.
+inline constexpr TracklistId music_tracklist{
+    Uuid{{0x6f, 0x2b, 0xa2, 0xae, 0xea, 0x61, 0x51, 0x98, 0xb3, 0x24, 0x1a, 0xc5, 0x09, 0x2b, 0x91, 0xc5}}};
+inline constexpr TracklistId announcements_tracklist{
+    Uuid{{0xe0, 0xd1, 0xf1, 0x10, 0x3f, 0x66, 0x58, 0x6d, 0xba, 0xea, 0x6b, 0xba, 0x53, 0xf1, 0xcd, 0xea}}};
+inline constexpr TracklistId advertisements_tracklist{
+    Uuid{{0xd4, 0xdb, 0x5f, 0x33, 0xc7, 0x9e, 0x50, 0xf1, 0x82, 0xec, 0xa8, 0x7b, 0xd0, 0x4d, 0xd7, 0x48}}};
 
 // "music", "announcements", "advertisements" or a UUID in any of its forms.
 std::expected<TracklistId, std::string> parse_tracklist_id(std::string_view text);

@@ -40,9 +40,11 @@ class DeviceEvents {
   // The next event; starts the program when it doesn't run. Events wait in the pipe between the calls.
   Task<DeviceEvent> next();
 
-  struct Process;
-
  private:
+  struct Process;
+  int start(const asio::any_io_executor& executor);  // gives an errno value
+  Task<> pause();
+
   std::vector<std::string> arguments_;
   std::string log_target_;
   Clock& clock_;

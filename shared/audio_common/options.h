@@ -28,19 +28,24 @@ struct Option {
   std::string_view help = {};
 };
 
-// Reads options up to the first free word and gives what follows from there: sub-commands read on
-// with their own table. The error is the sentence for the user.
-using Words = std::span<const std::string_view>;
-std::expected<Words, std::string> read_options(Words words, std::span<const Option> options, bool stop_at_free_word);
+// What becomes of words that are no options: an error, a list in the result, or the end of reading, so
+// that the result is a sub-command and all words behind it.
+enum class FreeWords : std::uint8_t { refused, collected, end_reading };
+
+// The words behind the program's name. Stops at the first error, which is a sentence for the user.
+std::expected<std::vector<std::string_view>, std::string> read_options(std::span<const std::string_view> words,
+                                                                       std::span<const Option> options,
+                                                                       FreeWords free_words = FreeWords::refused);
 
 // A number as the options read it; the error is "invalid digit found in string" and the like.
 std::expected<std::uint64_t, std::string_view> parse_number(std::string_view text, std::uint64_t max);
 
-// A heading line and one line per entry, without a newline at the end. The columns are common to both lists.
 struct HelpEntry {
   std::string_view name, help;
 };
+// "Optional arguments:" and a line for each, behind the same for positional arguments; no newline at the end.
 std::string options_help(std::span<const Option> options, std::span<const HelpEntry> positional = {});
+// A line for each, without a heading.
 std::string commands_help(std::span<const HelpEntry> commands);
 
 // For programs without sub-commands: a free word is an error too. An error goes to standard error

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <expected>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,13 +45,12 @@ class TimeZone {
  private:
   struct Transition {
     std::int64_t utc;
-    int offset;
+    int offset;  // from then on
   };
   int offset_at(std::int64_t utc) const;
 
-  int first_offset_ = 0;  // before the first transition
-  std::vector<Transition> transitions_;
-  std::optional<ZoneRule> rule_;
+  std::shared_ptr<const std::vector<Transition>> transitions_;  // in ascending order, the first of all time
+  std::optional<ZoneRule> rule_;                                // after the last one
 };
 
 }  // namespace audio_common

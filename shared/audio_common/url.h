@@ -24,8 +24,7 @@ enum class UrlFault : std::uint8_t {
   SetHostOnCannotBeABaseUrl,
   Overflow,
 };
-std::string_view name(UrlFault fault);     // "EmptyHost"
-std::string_view message(UrlFault fault);  // "empty host"
+std::string_view name(UrlFault fault);  // "EmptyHost"
 
 class Url {
  public:
@@ -61,6 +60,7 @@ class Url {
   std::uint32_t scheme_end_ = 0, user_begin_ = 0, user_end_ = 0, password_end_ = 0, host_begin_ = 0, host_end_ = 0,
                 path_begin_ = 0, path_end_ = 0, query_end_ = 0;
   std::optional<std::uint16_t> port_;
+  bool has_authority_ = false;
   bool opaque_path_ = false;  // "mailto:x": nothing can be joined to it
 };
 

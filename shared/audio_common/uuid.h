@@ -26,10 +26,10 @@ std::string text(const Uuid& uuid);
 // Reads the hyphenated form, the same in braces or behind "urn:uuid:", and 32 digits, in either case.
 struct UuidFault {
   enum class Kind : std::uint8_t { character, simple_length, group_count, group_length } kind;
-  std::string character;  // the first that fits nowhere
-  std::size_t index = 0;  // its place in bytes, or the group's
-  std::size_t length = 0;
-  std::size_t group = 0;
+  std::string character;   // the first one that fits nowhere
+  std::size_t index = 0;   // its place or the group's, from 1
+  std::size_t length = 0;  // of the text or group, or the number of groups
+  std::size_t group = 0;   // from 0
 
   std::string message() const;     // "invalid length: expected length 32 for simple format, found 3"
   std::string debug_text() const;  // "Error(SimpleLength { len: 3 })"
