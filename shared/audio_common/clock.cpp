@@ -23,13 +23,24 @@ Clock& system_clock() {
 }
 
 Task<> ManualClock::sleep_until(Steady time) {
-  while (steady_ < time) co_await moved_.wait();
+  if (time <= steady_) co_return;
+  Wakeup due(executor_);
+  const auto place = sleepers_.emplace(time, &due);
+  co_await due.wait();
+  sleepers_.erase(place);
+  if (time > steady_) throw boost::system::system_error(asio::error::operation_aborted);
 }
 
 void ManualClock::advance(std::chrono::nanoseconds duration) {
   steady_ += duration;
   wall_ += std::chrono::duration_cast<Wall::duration>(duration);
-  moved_.notify_all();
+  for (auto sleeper = sleepers_.begin(); sleeper != sleepers_.end() && sleeper->first <= steady_; ++sleeper)
+    sleeper->second->notify_all();
+}
+
+std::optional<Clock::Steady> ManualClock::next_due() const {
+  if (sleepers_.empty()) return std::nullopt;
+  return sleepers_.begin()->first;
 }
 
 }  // namespace audio_common

@@ -131,8 +131,9 @@ class Inbox : public std::enable_shared_from_this<Inbox<T>> {
       if (closed_) return Offer::closed;
       if (queue_.size() >= capacity_) return Offer::full;
       queue_.push_back(std::move(value));
+      // Under the lock: once the queue is closed, nothing reaches for the loop any more.
+      asio::post(executor_, [self = this->shared_from_this()] { self->readable_.notify_one(); });
     }
-    asio::post(executor_, [self = this->shared_from_this()] { self->readable_.notify_one(); });
     return Offer::taken;
   }
 

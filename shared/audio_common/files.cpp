@@ -1,0 +1,188 @@
+#include "audio_common/files.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <ctime>
+#include <dirent.h>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "audio_common/file_descriptor.h"
+
+namespace audio_common {
+
+namespace {
+
+using Result = std::expected<void, std::error_code>;
+
+std::unexpected<std::error_code> system_error(int code = errno) {
+  return std::unexpected(std::error_code(code, std::generic_category()));
+}
+
+struct Place {
+  std::string directory, name;
+};
+Place split(const std::string& path) {
+  const auto slash = path.rfind('/');
+  if (slash == path.npos) return {".", path};
+  return {path.substr(0, slash + 1), path.substr(slash + 1)};
+}
+
+// A new content is written in a directory of its own beside the target. It is locked as long as its
+// writer lives, so that what a power cut left behind can be told from another process's work.
+constexpr std::string_view prefix = ".atomicwrite";
+constexpr const char* temporary_name = "tmpfile.tmp";
+
+class TemporaryDirectory {
+ public:
+  TemporaryDirectory(int parent, const std::string& parent_path) : parent_(parent) {
+    std::string path = fmt::format("{}/{}XXXXXX", parent_path, prefix);
+    if (!::mkdtemp(path.data())) return;
+    name_ = path.substr(path.rfind('/') + 1);
+    fd_ = FileDescriptor(::openat(parent, name_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+    if (fd_) ::flock(fd_.get(), LOCK_EX | LOCK_NB);
+  }
+  TemporaryDirectory(const TemporaryDirectory&) = delete;
+  ~TemporaryDirectory() {
+    const int error = errno;  // the caller still reports it
+    if (fd_) ::unlinkat(fd_.get(), temporary_name, 0);
+    if (!name_.empty()) ::unlinkat(parent_, name_.c_str(), AT_REMOVEDIR);
+    errno = error;
+  }
+  bool ok() const { return bool(fd_); }
+  int fd() const { return fd_.get(); }
+
+ private:
+  int parent_;
+  std::string name_;
+  FileDescriptor fd_;
+};
+
+void remove_leftover(int parent, const char* name) {
+  struct stat status;
+  const FileDescriptor directory(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+  if (!directory || ::fstat(directory.get(), &status) != 0) return;
+  // A directory is locked an instant after it was made: a fresh one is left alone.
+  if (std::time(nullptr) - status.st_ctim.tv_sec < 60 || ::flock(directory.get(), LOCK_EX | LOCK_NB) != 0) return;
+  ::unlinkat(directory.get(), temporary_name, 0);
+  ::unlinkat(parent, name, AT_REMOVEDIR);
+}
+
+void remove_leftovers(int parent) {
+  const int copy = ::openat(parent, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  DIR* entries = copy >= 0 ? ::fdopendir(copy) : nullptr;
+  if (!entries) return;
+  while (const dirent* entry = ::readdir(entries)) {
+    const std::string_view name = entry->d_name;
+    if (name.starts_with(prefix) && name.size() == prefix.size() + 6) remove_leftover(parent, entry->d_name);
+  }
+  ::closedir(entries);
+}
+
+Result write_all(int fd, std::string_view content) {
+  while (!content.empty()) {
+    const auto written = ::write(fd, content.data(), content.size());
+    if (written < 0 && errno != EINTR) return system_error();
+    if (written > 0) content.remove_prefix(written);
+  }
+  return {};
+}
+
+// An unprivileged service may not give a file away; it then keeps what it can.
+void keep_owner_and_mode(int parent, const std::string& name, int fd) {
+  struct stat old;
+  if (::fstatat(parent, name.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(old.st_mode)) return;
+  const bool owner_kept = ::fchown(fd, old.st_uid, old.st_gid) == 0;
+  const bool group_kept = owner_kept || ::fchown(fd, -1, old.st_gid) == 0;
+  // What the old group was allowed is not for another one.
+  ::fchmod(fd, old.st_mode & (group_kept ? 07777 : 07707));
+}
+
+Result write_and_rename(const Place& place, std::string_view content) {
+  const FileDescriptor parent(::open(place.directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!parent) return system_error();
+  static std::mutex mutex;
+  static std::set<std::string> cleaned;
+  {
+    std::lock_guard lock(mutex);
+    if (cleaned.insert(place.directory).second) remove_leftovers(parent.get());
+  }
+
+  const TemporaryDirectory temporary(parent.get(), place.directory);
+  if (!temporary.ok()) return system_error();
+  FileDescriptor file(::openat(temporary.fd(), temporary_name, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+  if (!file) return system_error();
+  if (const Result written = write_all(file.get(), content); !written) return written;
+  keep_owner_and_mode(parent.get(), place.name, file.get());
+  if (::fsync(file.get()) != 0) return system_error();
+  if (::close(file.release()) != 0) return system_error();
+  if (::renameat(temporary.fd(), temporary_name, parent.get(), place.name.c_str()) != 0) return system_error();
+  if (::fsync(temporary.fd()) != 0 || ::fsync(parent.get()) != 0) return system_error();
+  return {};
+}
+
+struct Writers {
+  std::mutex mutex;
+  Snapshot written{};
+};
+
+// One entry per path for the life of the process: the files of settings and state are few.
+Writers& writers_of(const std::string& path) {
+  static std::mutex mutex;
+  static std::map<std::string, std::unique_ptr<Writers>> all;
+  std::lock_guard lock(mutex);
+  auto& writers = all[path];
+  if (!writers) writers = std::make_unique<Writers>();
+  return *writers;
+}
+
+}  // namespace
+
+std::expected<std::string, std::error_code> read_file(const std::string& path, std::size_t cap) {
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) return system_error();
+  struct stat status;
+  if (::fstat(file.get(), &status) != 0) return system_error();
+  if (S_ISREG(status.st_mode) && std::uint64_t(status.st_size) > cap) return system_error(EFBIG);
+
+  // The file may grow meanwhile, and files of the kernel tell no size.
+  std::string content(std::min<std::size_t>(status.st_size + 1, cap + 1), '\0');
+  std::size_t size = 0;
+  for (;;) {
+    if (size == content.size()) {
+      if (size > cap) return system_error(EFBIG);
+      content.resize(std::min(std::max<std::size_t>(2 * size, 4096), cap + 1));
+    }
+    const auto got = ::read(file.get(), content.data() + size, content.size() - size);
+    if (got < 0 && errno != EINTR) return system_error();
+    if (got == 0) break;
+    if (got > 0) size += got;
+  }
+  if (size > cap) return system_error(EFBIG);
+  content.resize(size);
+  return content;
+}
+
+Snapshot next_snapshot() {
+  static std::atomic<std::uint64_t> last{0};
+  return Snapshot(++last);
+}
+
+Result replace_file(const std::string& path, std::string_view content, Snapshot snapshot) {
+  Writers& writers = writers_of(path);
+  std::lock_guard lock(writers.mutex);
+  if (snapshot < writers.written) return {};
+  const Result result = write_and_rename(split(path), content);
+  if (result) writers.written = snapshot;
+  return result;
+}
+
+}  // namespace audio_common

@@ -1,0 +1,28 @@
+// Whole files: read under a size cap, replaced as one step. Blocking: call them on the blocking pool,
+// or where no task runs (start-up, upgrade, end). Any thread may.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace audio_common {
+
+// Fails with file_too_large beyond the cap; std::errc::no_such_file_or_directory tells a missing file.
+std::expected<std::string, std::error_code> read_file(const std::string& path, std::size_t cap = 256 << 20);
+
+// Says which of two contents of one file is the newer one. Take it together with the content, under
+// the lock that guards the content: writing may then happen later, and on any thread.
+enum class Snapshot : std::uint64_t {};
+Snapshot next_snapshot();
+
+// Replaces the file: after a crash or power cut it holds the old or the new content, whole. Owner,
+// group and mode stay. Writers of one path take turns; a content older than what was written by this
+// process is passed over as success, since what is there already includes it. After an error the old
+// file is in place, and the same snapshot may be tried again.
+std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content,
+                                                  Snapshot snapshot = next_snapshot());
+
+}  // namespace audio_common

@@ -1,0 +1,140 @@
+#include "audio_common/service.h"
+
+#include <cerrno>
+#include <charconv>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include "audio_common/logging.h"
+
+namespace audio_common {
+
+namespace {
+
+constexpr std::string_view log_target = "audio_common::sd_notify";
+
+template <class Number>
+std::optional<Number> parse_decimal(const char* text) {
+  if (!text) return std::nullopt;
+  Number number{};
+  const char* end = text + std::strlen(text);
+  const auto [stop, error] = std::from_chars(text, end, number);
+  if (error != std::errc() || stop != end) return std::nullopt;
+  return number;
+}
+
+class Notifier {
+ public:
+  explicit Notifier(const std::string& path) : socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+    if (!socket_) fatal(fmt::format("Could not create the notification socket: {}", std::strerror(errno)));
+    if (path.empty() || path.size() >= sizeof address_.sun_path) fatal("NOTIFY_SOCKET is no socket path");
+    address_.sun_family = AF_UNIX;
+    std::memcpy(address_.sun_path, path.data(), path.size());
+    // "@" stands for the zero byte of an abstract address, whose length counts.
+    if (path[0] == '@') address_.sun_path[0] = 0;
+    length_ = offsetof(sockaddr_un, sun_path) + path.size() + (path[0] != '@');
+  }
+
+  void notify(std::string_view text) {
+    ssize_t sent;
+    do {
+      sent = ::sendto(socket_.get(), text.data(), text.size(), MSG_NOSIGNAL,
+                      reinterpret_cast<const sockaddr*>(&address_), length_);
+    } while (sent < 0 && errno == EINTR);
+    if (sent < 0) fatal(fmt::format("Could not notify systemd: {}", std::strerror(errno)));
+    if (std::size_t(sent) != text.size()) fatal("Could not notify systemd: the text was cut");
+  }
+
+ private:
+  FileDescriptor socket_;
+  sockaddr_un address_{};
+  socklen_t length_ = 0;
+};
+
+std::optional<std::string> take_variable(const char* name) {
+  const char* value = std::getenv(name);
+  if (!value) return std::nullopt;
+  std::string text = value;
+  ::unsetenv(name);
+  return text;
+}
+
+bool is_bound_to(int fd, std::string_view path) {
+  sockaddr_un address{};
+  socklen_t length = sizeof address;
+  if (::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length) != 0) return false;
+  if (address.sun_family != AF_UNIX || length <= offsetof(sockaddr_un, sun_path)) return false;
+  const std::string_view bytes(address.sun_path, length - offsetof(sockaddr_un, sun_path));
+  return bytes[0] != 0 && bytes.substr(0, bytes.find('\0')) == path;
+}
+
+}  // namespace
+
+NotifyEnvironment take_notify_environment() {
+  auto socket = take_variable("NOTIFY_SOCKET");
+  return {std::move(socket), take_variable("WATCHDOG_USEC")};
+}
+
+Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
+  if (!environment.socket) {
+    log::info(log_target, "Systemd not in use. watchdog_kicker has completed.");
+    co_return;
+  }
+  std::chrono::microseconds timeout{0};
+  if (environment.watchdog_usec) {
+    const auto number = parse_decimal<std::uint64_t>(environment.watchdog_usec->c_str());
+    if (!number) fatal(fmt::format("WATCHDOG_USEC is no number: {}", *environment.watchdog_usec));
+    // Whatever is longer than a century is a watchdog that never bites.
+    timeout = std::chrono::microseconds(std::min<std::uint64_t>(*number, 100ull * 365 * 86400 * 1'000'000));
+  }
+  Notifier notifier(*environment.socket);
+  notifier.notify("READY=1");
+  if (timeout.count() == 0) {
+    log::info(log_target, "Watchdog not enabled, watchdog_kicker is done.");
+    co_return;
+  }
+  // Missed kicks are made up for one after the other.
+  for (auto next = clock.steady();; next += std::chrono::nanoseconds(timeout) / 2) {
+    co_await clock.sleep_until(next);
+    notifier.notify("WATCHDOG=1");
+  }
+}
+
+FileDescriptor systemd_listener(std::string_view path) {
+  constexpr int first_passed = 3;
+  if (parse_decimal<std::uint32_t>(std::getenv("LISTEN_PID")) != std::uint32_t(::getpid())) return {};
+  const auto count = parse_decimal<std::uint32_t>(std::getenv("LISTEN_FDS"));
+  if (!count || *count > std::uint32_t(INT32_MAX - first_passed)) return {};
+
+  for (int fd = first_passed; fd < first_passed + int(*count); ++fd) {
+    if (!is_bound_to(fd, path)) continue;
+    int listening = 0;
+    socklen_t size = sizeof listening;
+    if (::getsockopt(fd, SOL_SOCKET, SO_ACCEPTCONN, &listening, &size) != 0 || !listening) return {};
+    const int flags = ::fcntl(fd, F_GETFD);
+    if (flags < 0 || ::fcntl(fd, F_SETFD, flags | FD_CLOEXEC) != 0) return {};
+    return FileDescriptor(fd);
+  }
+  return {};
+}
+
+std::expected<void, std::string> check_user_and_group(const std::string& user, const std::string& group) {
+  const passwd* account = ::getpwnam(user.c_str());
+  if (!account) return std::unexpected(fmt::format("User {} not found", user));
+  const uid_t expected_uid = account->pw_uid;
+  const struct group* members = ::getgrnam(group.c_str());
+  if (!members) return std::unexpected(fmt::format("Group {} not found", group));
+  if (::getuid() != expected_uid)
+    return std::unexpected(fmt::format("uid is {}. Expected {}", ::getuid(), expected_uid));
+  if (::getgid() != members->gr_gid)
+    return std::unexpected(fmt::format("gid is {}. Expected {}", ::getgid(), members->gr_gid));
+  return {};
+}
+
+}  // namespace audio_common

@@ -1,0 +1,32 @@
+#include "audio_common/text.h"
+
+#include <fmt/format.h>
+
+namespace audio_common {
+
+std::string quoted(std::string_view text) {
+  std::string out = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\')
+      out += {'\\', c};
+    else if (c == '\n')
+      out += "\\n";
+    else if (c == '\r')
+      out += "\\r";
+    else if (c == '\t')
+      out += "\\t";
+    else if (static_cast<unsigned char>(c) < 0x20 || c == 0x7F)
+      out += fmt::format("\\u{{{:x}}}", c);
+    else
+      out += c;
+  }
+  return out += '"';
+}
+
+std::string_view first_character(std::string_view text) {
+  if (text.empty()) return text;
+  const auto byte = static_cast<unsigned char>(text[0]);
+  return text.substr(0, byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4);
+}
+
+}  // namespace audio_common

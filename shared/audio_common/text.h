@@ -1,0 +1,15 @@
+// Small text functions that several subjects need. Free of state.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace audio_common {
+
+// For log lines and error reports: in double quotes, with quotes, backslashes and control characters escaped.
+std::string quoted(std::string_view text);
+
+// The first UTF-8 character; all that is left where it is cut.
+std::string_view first_character(std::string_view text);
+
+}  // namespace audio_common

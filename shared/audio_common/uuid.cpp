@@ -1,0 +1,157 @@
+#include "audio_common/uuid.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <openssl/sha.h>
+#include <sys/random.h>
+
+#include "audio_common/logging.h"
+#include "audio_common/text.h"
+
+namespace audio_common {
+
+namespace {
+
+constexpr std::string_view prefix = "urn:uuid:";
+constexpr std::size_t digits = 32, hyphenated = 36;
+constexpr std::size_t group_lengths[] = {8, 4, 4, 4, 12};
+
+constexpr bool is_hyphen_place(std::size_t i) { return i == 8 || i == 13 || i == 18 || i == 23; }
+
+int digit_value(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  c |= 0x20;
+  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+// The text of 32 or 36 characters inside the braces or behind the prefix.
+std::string_view core(std::string_view text) {
+  if (text.size() == hyphenated + 2 && text.front() == '{' && text.back() == '}') return text.substr(1, hyphenated);
+  if (text.size() == hyphenated + prefix.size() && text.starts_with(prefix)) return text.substr(prefix.size());
+  return text;
+}
+
+bool read_digits(std::string_view text, Uuid& uuid) {
+  if (text.size() != digits && text.size() != hyphenated) return false;
+  std::size_t digit = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text.size() == hyphenated && is_hyphen_place(i)) {
+      if (text[i] != '-') return false;
+      continue;
+    }
+    const int value = digit_value(text[i]);
+    if (value < 0) return false;
+    uuid.bytes[digit / 2] |= value << (digit % 2 ? 0 : 4);
+    ++digit;
+  }
+  return true;
+}
+
+UuidFault find_fault(std::string_view whole) {
+  using Kind = UuidFault::Kind;
+  std::string_view text = whole;
+  if (text.starts_with(prefix))
+    text.remove_prefix(prefix.size());
+  else if (text.size() >= 2 && text.front() == '{' && text.back() == '}')
+    text = text.substr(1, text.size() - 2);
+  const std::size_t offset = text.data() - whole.data();
+
+  for (std::size_t i = 0; i < text.size(); ++i)
+    if (text[i] != '-' && digit_value(text[i]) < 0)
+      return {
+          .kind = Kind::character, .character = std::string(first_character(text.substr(i))), .index = offset + i + 1};
+
+  const std::size_t groups = std::ranges::count(text, '-') + 1;
+  if (groups == 1) return {.kind = Kind::simple_length, .length = whole.size()};
+  if (groups != 5) return {.kind = Kind::group_count, .length = groups};
+  std::size_t begin = 0;
+  for (std::size_t group = 0;; ++group) {
+    const std::size_t length = std::min(text.find('-', begin), text.size()) - begin;
+    if (length != group_lengths[group] || group == 4)
+      return {.kind = Kind::group_length, .index = offset + begin + 1, .length = length, .group = group};
+    begin += length + 1;
+  }
+}
+
+void set_version(Uuid& uuid, int version) {
+  uuid.bytes[6] = (uuid.bytes[6] & 0x0F) | version << 4;
+  uuid.bytes[8] = (uuid.bytes[8] & 0x3F) | 0x80;
+}
+
+}  // namespace
+
+std::string text(const Uuid& uuid) {
+  constexpr char hex[] = "0123456789abcdef";
+  std::string out(hyphenated, '-');
+  std::size_t place = 0;
+  for (const std::uint8_t byte : uuid.bytes) {
+    if (is_hyphen_place(place)) ++place;
+    out[place++] = hex[byte >> 4];
+    out[place++] = hex[byte & 15];
+  }
+  return out;
+}
+
+std::expected<Uuid, UuidFault> parse_uuid(std::string_view text) {
+  Uuid uuid;
+  if (read_digits(core(text), uuid)) return uuid;
+  return std::unexpected(find_fault(text));
+}
+
+std::expected<Uuid, std::string> read_uuid(std::string_view text) {
+  const auto uuid = parse_uuid(text);
+  if (!uuid) return std::unexpected("UUID parsing failed: " + uuid.error().message());
+  return *uuid;
+}
+
+std::string UuidFault::message() const {
+  switch (kind) {
+    case Kind::character:
+      return fmt::format(
+          "invalid character: expected an optional prefix of `urn:uuid:` followed by [0-9a-fA-F-], found `{}` at {}",
+          character, index);
+    case Kind::simple_length:
+      return fmt::format("invalid length: expected length 32 for simple format, found {}", length);
+    case Kind::group_count:
+      return fmt::format("invalid group count: expected 5, found {}", length);
+    case Kind::group_length:
+      return fmt::format("invalid group length in group {}: expected {}, found {}", group, group_lengths[group],
+                         length);
+  }
+  return {};
+}
+
+std::string UuidFault::debug_text() const {
+  switch (kind) {
+    case Kind::character:
+      return fmt::format("Error(Char {{ character: '{}', index: {} }})", character, index);
+    case Kind::simple_length:
+      return fmt::format("Error(SimpleLength {{ len: {} }})", length);
+    case Kind::group_count:
+      return fmt::format("Error(GroupCount {{ count: {} }})", length);
+    case Kind::group_length:
+      return fmt::format("Error(GroupLength {{ group: {}, len: {}, index: {} }})", group, length, index);
+  }
+  return {};
+}
+
+Uuid random_uuid() {
+  Uuid uuid;
+  if (::getrandom(uuid.bytes.data(), uuid.bytes.size(), 0) != ssize_t(uuid.bytes.size()))
+    fatal("The system gives no random numbers");
+  set_version(uuid, 4);
+  return uuid;
+}
+
+Uuid named_uuid(const Uuid& name_space, std::string_view name) {
+  std::string input(name_space.bytes.begin(), name_space.bytes.end());
+  input += name;
+  std::uint8_t digest[SHA_DIGEST_LENGTH];
+  SHA1(reinterpret_cast<const std::uint8_t*>(input.data()), input.size(), digest);
+  Uuid uuid;
+  std::copy_n(digest, uuid.bytes.size(), uuid.bytes.begin());
+  set_version(uuid, 5);
+  return uuid;
+}
+
+}  // namespace audio_common

@@ -1,0 +1,106 @@
+// The vocabulary in which a record is described; json.h explains the words. What they return is made into the table
+// that readers and writers walk by types.h.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <concepts>
+#include <cstddef>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "json/type.h"
+#include "json/types.h"
+
+namespace json {
+
+inline constexpr Unknown open = Unknown::skipped;
+inline constexpr Unknown closed = Unknown::refused;
+
+inline constexpr struct Defaulted {
+} defaulted;
+inline constexpr struct Omitted {
+} omitted;
+inline constexpr struct Mandatory {
+} mandatory;
+
+template <class T, class M>
+constexpr std::uint32_t offset_of(M T::*member) {
+  // Where we build, a pointer to a data member is its offset. It isn't known before run time only because the
+  // language keeps it from constant expressions.
+  return static_cast<std::uint32_t>(std::bit_cast<std::ptrdiff_t>(member));
+}
+
+template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m) {
+  return {.key = key, .type = &type_of<M>, .offset = offset_of(m), .required = !is_optional<M>};
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m, Defaulted) {
+  return {.key = key, .type = &type_of<M>, .offset = offset_of(m), .required = false, .defaulted = true};
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, std::optional<M> T::*m, Omitted) {
+  return {.key = key, .type = &type_of<std::optional<M>>, .offset = offset_of(m), .required = false, .omitted = true};
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, std::optional<M> T::*m, Mandatory) {
+  return {.key = key, .type = &type_of<std::optional<M>>, .offset = offset_of(m), .required = true};
+}
+template <class T, class M>
+constexpr Field flattened(M T::*m) {
+  return {.type = &type_of<M>, .offset = offset_of(m), .required = false, .flattened = true};
+}
+
+template <std::same_as<Field>... F>
+constexpr RecordDescription<sizeof...(F)> record(std::string_view name, Unknown unknown, F... fields) {
+  return {Type::Shape::record, "struct", name, unknown, {fields...}};
+}
+template <std::same_as<Field>... F>
+constexpr RecordDescription<sizeof...(F)> variant_record(std::string_view name, Unknown unknown, F... fields) {
+  return {Type::Shape::record, "struct variant", name, unknown, {fields...}};
+}
+template <class T, class... M>
+constexpr RecordDescription<sizeof...(M)> variant_tuple(std::string_view name, M T::*... members) {
+  return {
+      Type::Shape::tuple, "tuple variant", name, closed, {Field{.type = &type_of<M>, .offset = offset_of(members)}...}};
+}
+
+inline constexpr UnitDescription unit;
+
+template <std::convertible_to<std::string_view>... N>
+constexpr NamesDescription<sizeof...(N)> names(std::string_view name, N... variants) {
+  return {name, {std::string_view(variants)...}};
+}
+
+inline constexpr Tagging external{};
+inline constexpr Tagging untagged{.kind = Tagging::Kind::untagged};
+constexpr Tagging internal(std::string_view tag) { return {.kind = Tagging::Kind::internal, .tag = tag}; }
+constexpr Tagging adjacent(std::string_view tag, std::string_view content, Unknown unknown = closed) {
+  return {.kind = Tagging::Kind::adjacent, .tag = tag, .content = content, .unknown = unknown};
+}
+
+template <class T, std::convertible_to<std::string_view>... N>
+constexpr ChoiceDescription<sizeof...(N)> choice(std::string_view name, Tagging tagging, N... variants) {
+  static_assert(sizeof...(N) == alternative_count<T>, "one name for each alternative");
+  return {name, tagging, {std::string_view(variants)...}};
+}
+
+template <class T, class M>
+constexpr WrappedDescription wrapped(M T::*m) {
+  return {&type_of<M>, offset_of(m)};
+}
+
+template <class T>
+constexpr TextDescription<T> text(std::string_view expectation, ParseText<T> parse, PrintText<T> print) {
+  return {expectation, parse, print};
+}
+
+template <class T, class Wire>
+constexpr ThroughDescription<T, Wire> through(FromWire<T, Wire> from, ToWire<T, Wire> to) {
+  return {from, to};
+}
+
+}  // namespace json

@@ -1,0 +1,22 @@
+// Writing by table: what the templates of json.h call.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "json/type.h"
+#include "json/value.h"
+
+namespace json {
+
+struct Format {
+  bool pretty = false;  // two spaces a level
+  bool sorted = false;  // every object's members in the order of their keys, as a value tree has them
+};
+
+void append(std::string& out, const Type& type, const void* object, Format format);
+Value to_value(const Type& type, const void* object);
+
+void append_string(std::string& out, std::string_view s);  // in quotes, escaped
+
+}  // namespace json

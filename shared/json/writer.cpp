@@ -1,0 +1,399 @@
+#include "json/writer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <utility>
+
+#include "json/number.h"
+#include "json/wording.h"
+
+namespace json {
+
+namespace {
+
+template <class N>
+void append_number(std::string& out, N n) {
+  char digits[number_size];
+  if constexpr (std::floating_point<N>)
+    out.append(digits, print(digits, n));
+  else
+    out.append(digits, std::to_chars(digits, digits + sizeof digits, n).ptr);
+}
+
+template <class N>
+N load(const void* o) {
+  return *static_cast<const N*>(o);
+}
+
+std::string_view variant_name(const Type& type, const void* o) {
+  std::size_t index = 0;
+  std::memcpy(&index, o, type.size);
+  return type.names[index];
+}
+
+std::string key_text(const Type& type, const void* o) {
+  switch (type.shape) {
+    case Type::Shape::text:
+      return load<std::string>(o);
+    case Type::Shape::wrapped:
+      return key_text(*type.inner, static_cast<const char*>(o) + type.offset);
+    case Type::Shape::spelled:
+      return type.spelled.print(type, o);
+    case Type::Shape::names:
+      return std::string(variant_name(type, o));
+    default:
+      used_too_early();
+  }
+}
+
+}  // namespace
+
+void append_string(std::string& out, std::string_view s) {
+  constexpr std::string_view hex = "0123456789abcdef";
+  out += '"';
+  std::size_t plain = 0;
+  for (std::size_t i = 0; i < s.size(); ++i) {
+    const auto c = static_cast<unsigned char>(s[i]);
+    if (c >= 0x20 && c != '"' && c != '\\') continue;
+    out.append(s, plain, i - plain);
+    plain = i + 1;
+    out += '\\';
+    switch (c) {
+      case '"':
+      case '\\':
+        out += static_cast<char>(c);
+        break;
+      case '\b':
+        out += 'b';
+        break;
+      case '\f':
+        out += 'f';
+        break;
+      case '\n':
+        out += 'n';
+        break;
+      case '\r':
+        out += 'r';
+        break;
+      case '\t':
+        out += 't';
+        break;
+      default:
+        out += "u00";
+        out += hex[c >> 4];
+        out += hex[c & 15];
+    }
+  }
+  out.append(s, plain);
+  out += '"';
+}
+
+void append(std::string& out, const Type& type, const void* object, Format format) {
+  Writer(out, format).write(type, object);
+}
+
+void Writer::new_line() {
+  if (!format_.pretty) return;
+  out_ += '\n';
+  out_.append(2 * level_, ' ');
+}
+
+void Writer::element() {
+  if (!std::exchange(first_, false)) out_ += ',';
+  new_line();
+}
+
+void Writer::key(std::string_view key) {
+  if (!std::exchange(first_, false)) out_ += ',';
+  if (unsorted_) {
+    pieces_.push_back({keys_.size(), key.size(), out_.size()});
+    keys_ += key;
+  }
+  new_line();
+  append_string(out_, key);
+  out_ += format_.pretty ? ": " : ":";
+}
+
+template <class Write>
+void Writer::array(Write write_elements) {
+  out_ += '[';
+  ++level_;
+  first_ = true;
+  write_elements();
+  --level_;
+  if (!std::exchange(first_, false)) new_line();
+  out_ += ']';
+}
+
+template <class Write>
+void Writer::object(bool in_order, Write write_members) {
+  const bool outer = std::exchange(unsorted_, format_.sorted && !in_order);
+  const std::size_t from = pieces_.size();
+  out_ += '{';
+  ++level_;
+  first_ = true;
+  write_members();
+  if (unsorted_) sort(from);
+  --level_;
+  if (!std::exchange(first_, false)) new_line();
+  out_ += '}';
+  unsorted_ = outer;
+}
+
+// Puts the members of the innermost object into the order of their keys; of one key the last stands.
+void Writer::sort(std::size_t from) {
+  const auto first = pieces_.begin() + static_cast<std::ptrdiff_t>(from);
+  const auto key = [&](const Piece& p) { return std::string_view(keys_).substr(p.key, p.key_size); };
+  const auto not_before = [&](const Piece& a, const Piece& b) { return key(a) >= key(b); };
+  if (first == pieces_.end()) return;
+  const std::size_t keys = first->key;
+  if (std::adjacent_find(first, pieces_.end(), not_before) != pieces_.end()) {
+    const std::size_t begin = first->text;
+    const std::string members(out_, begin);
+    // From here on key_size keeps the order, text and key the ends of each member.
+    struct Member {
+      std::string_view key;
+      std::string_view text;
+    };
+    std::vector<Member> sorted;
+    for (auto p = first; p != pieces_.end(); ++p) {
+      const std::size_t end = p + 1 == pieces_.end() ? out_.size() : (p + 1)->text - 1;
+      sorted.push_back({key(*p), std::string_view(members).substr(p->text - begin, end - p->text)});
+    }
+    std::ranges::stable_sort(sorted, {}, &Member::key);
+    out_.resize(begin);
+    for (std::size_t i = 0; i < sorted.size(); ++i) {
+      if (i + 1 < sorted.size() && sorted[i].key == sorted[i + 1].key) continue;
+      if (out_.size() != begin) out_ += ',';
+      out_ += sorted[i].text;
+    }
+  }
+  pieces_.erase(first, pieces_.end());
+  keys_.resize(keys);
+}
+
+void Writer::write(const Type& type, const void* o) {
+  switch (type.shape) {
+    case Shape::boolean:
+      out_ += load<bool>(o) ? "true" : "false";
+      return;
+    case Shape::u8:
+      return append_number(out_, load<std::uint8_t>(o));
+    case Shape::u16:
+      return append_number(out_, load<std::uint16_t>(o));
+    case Shape::u32:
+      return append_number(out_, load<std::uint32_t>(o));
+    case Shape::u64:
+      return append_number(out_, load<std::uint64_t>(o));
+    case Shape::i8:
+      return append_number(out_, load<std::int8_t>(o));
+    case Shape::i16:
+      return append_number(out_, load<std::int16_t>(o));
+    case Shape::i32:
+      return append_number(out_, load<std::int32_t>(o));
+    case Shape::i64:
+      return append_number(out_, load<std::int64_t>(o));
+    case Shape::f32:
+      // A value tree knows doubles only: 33.333336 is 33.333335876464844 there.
+      if (format_.sorted) return append_number(out_, static_cast<double>(load<float>(o)));
+      return append_number(out_, load<float>(o));
+    case Shape::f64:
+      return append_number(out_, load<double>(o));
+    case Shape::text:
+      return append_string(out_, *static_cast<const std::string*>(o));
+    case Shape::value:
+      return write(*static_cast<const Value*>(o));
+    case Shape::null:
+      out_ += "null";
+      return;
+    case Shape::optional:
+    case Shape::pointer:
+      if (const void* const held = type.holder.get(o))
+        write(*type.inner, held);
+      else
+        out_ += "null";
+      return;
+    case Shape::list:
+    case Shape::set:
+    case Shape::tuple:
+      return list(type, o);
+    case Shape::map: {
+      // Only std::map is in order, and only as far as its keys are texts.
+      return object(false, [&] { members(type, o); });
+    }
+    case Shape::object:
+      return object(true, [&] { members(type, o); });
+    case Shape::record:
+      return object(!type.has_flattened, [&] { members(type, o); });
+    case Shape::wrapped:
+      return write(*type.inner, static_cast<const char*>(o) + type.offset);
+    case Shape::spelled:
+      return append_string(out_, type.spelled.print(type, o));
+    case Shape::through: {
+      Target target{this, type.inner};
+      return type.through.write(type, o, &target, [](void* context, const void* wire) {
+        const auto& t = *static_cast<Target*>(context);
+        t.writer->write(*t.type, wire);
+      });
+    }
+    case Shape::names:
+      return append_string(out_, variant_name(type, o));
+    case Shape::choice:
+      return choice(type, o);
+    case Shape::undescribed:
+      break;
+  }
+  used_too_early();
+}
+
+void Writer::write(const Value& value) {
+  switch (value.kind()) {
+    case Value::Kind::null:
+      out_ += "null";
+      return;
+    case Value::Kind::boolean:
+      out_ += *value.boolean() ? "true" : "false";
+      return;
+    case Value::Kind::u64:
+      return append_number(out_, *value.u64());
+    case Value::Kind::i64:
+      return append_number(out_, *value.i64());
+    case Value::Kind::f64:
+      return append_number(out_, *value.number());
+    case Value::Kind::string:
+      return append_string(out_, *value.string());
+    case Value::Kind::array:
+      return array([&] {
+        for (const Value& e : *value.array()) {
+          element();
+          write(e);
+        }
+      });
+    case Value::Kind::object:
+      return object(true, [&] {
+        for (const auto& [k, v] : *value.object()) {
+          key(k);
+          write(v);
+        }
+      });
+  }
+}
+
+void Writer::list(const Type& type, const void* o) {
+  array([&] {
+    if (type.shape == Shape::tuple) {
+      for (const Field& field : type.fields) {
+        element();
+        write(*field.type, static_cast<const char*>(o) + field.offset);
+      }
+    } else if (type.shape == Shape::list) {
+      std::size_t size = 0;
+      const auto* at = static_cast<const char*>(type.list.data(o, size));
+      for (; size > 0; --size, at += type.list.stride) {
+        element();
+        write(*type.inner, at);
+      }
+    } else {
+      Target target{this, type.inner};
+      type.set.each(o, &target, [](void* context, const void* e) {
+        const auto& t = *static_cast<Target*>(context);
+        t.writer->element();
+        t.writer->write(*t.type, e);
+      });
+    }
+  });
+}
+
+void Writer::choice(const Type& type, const void* o) {
+  const Tagging& tagging = type.tagging;
+  if (tagging.kind == Tagging::Kind::internal || tagging.kind == Tagging::Kind::adjacent) {
+    return object(false, [&] { tagged(type, o); });
+  }
+  std::size_t index = 0;
+  const void* const content = type.choice.get(o, index);
+  const Type* const inner = type.contents[index];
+  if (tagging.kind == Tagging::Kind::untagged) {
+    if (inner)
+      write(*inner, content);
+    else
+      out_ += "null";
+  } else if (!inner) {
+    append_string(out_, type.names[index]);
+  } else {
+    object(true, [&] {
+      key(type.names[index]);
+      write(*inner, content);
+    });
+  }
+}
+
+void Writer::tagged(const Type& type, const void* o) {
+  std::size_t index = 0;
+  const void* const content = type.choice.get(o, index);
+  const Type* const inner = type.contents[index];
+  key(type.tagging.tag);
+  append_string(out_, type.names[index]);
+  if (!inner) return;
+  if (type.tagging.kind == Tagging::Kind::internal) return members(*inner, content);
+  key(type.tagging.content);
+  write(*inner, content);
+}
+
+void Writer::members(const Type& type, const void* o) {
+  switch (type.shape) {
+    case Shape::record:
+      return fields(type, o);
+    case Shape::choice:
+      return tagged(type, o);
+    case Shape::wrapped:
+      return members(*type.inner, static_cast<const char*>(o) + type.offset);
+    case Shape::optional:
+    case Shape::pointer:
+      if (const void* const held = type.holder.get(o)) members(*type.inner, held);
+      return;
+    case Shape::through: {
+      Target target{this, type.inner};
+      return type.through.write(type, o, &target, [](void* context, const void* wire) {
+        const auto& t = *static_cast<Target*>(context);
+        t.writer->members(*t.type, wire);
+      });
+    }
+    case Shape::map: {
+      Target target{this, type.inner, type.key};
+      return type.map.each(o, &target, [](void* context, const void* k, const void* mapped) {
+        const auto& t = *static_cast<Target*>(context);
+        t.writer->key(t.key->shape == Shape::text ? *static_cast<const std::string*>(k) : key_text(*t.key, k));
+        t.writer->write(*t.type, mapped);
+      });
+    }
+    case Shape::object:
+    case Shape::value: {
+      const Object* const object =
+          type.shape == Shape::object ? static_cast<const Object*>(o) : static_cast<const Value*>(o)->object();
+      if (!object) return;
+      for (const auto& [k, v] : *object) {
+        key(k);
+        write(v);
+      }
+      return;
+    }
+    default:
+      return;  // nothing else has members
+  }
+}
+
+void Writer::fields(const Type& type, const void* o) {
+  for (std::size_t i = 0; i < type.fields.size(); ++i) {
+    const Field& field = type.fields[format_.sorted ? type.fields[i].sorted : i];
+    const void* const at = static_cast<const char*>(o) + field.offset;
+    if (field.flattened) {
+      members(*field.type, at);
+    } else if (!field.omitted || field.type->holder.get(at)) {
+      key(field.key);
+      write(*field.type, at);
+    }
+  }
+}
+
+}  // namespace json
