@@ -1,7 +1,6 @@
 #include "trackvault/storage/subsystems/database/row_editor.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 namespace trackvault::storage::subsystems::database {
@@ -33,9 +32,9 @@ std::expected<void, ApiError> validate(const Tracks& tracks, std::span<const Tra
     if (at < std::ssize(ids) && ids[at] == row.id) used[at] = true;
   }
   for (const TracklistRow& row : new_rows) {
-    if (std::exchange(used[place(row)], true)) {
-      return std::unexpected(id_already_in_use_error(text(row.id.uuid), "tracklist row"));
-    }
+    const auto at = place(row);
+    if (used[at]) return std::unexpected(id_already_in_use_error(text(row.id.uuid), "tracklist row"));
+    used[at] = true;
     const auto track = tracks.find(row.track_id);
     if (track == tracks.end()) {
       return std::unexpected(audio_common::resource_id_not_found_error(text(row.track_id.uuid), "tracks"));

@@ -47,6 +47,22 @@ constexpr auto describe(json::As<ClientData>) {
   return json::record("ClientData", json::open, json::member("name", &ClientData::name, json::defaulted));
 }
 
+// An address may hold a user name and password, too; the records' own credentials mask themselves.
+void hide_credentials(Url& url) {
+  if (auto hidden = Url::parse(url.text_without_credentials())) url = std::move(*hidden);
+}
+void hide_credentials(FullDB& db) {
+  if (db.default_proxy) hide_credentials(db.default_proxy->url);
+  for (auto& [id, shared] : db.streams) {
+    Stream& stream = changeable(shared);
+    hide_credentials(stream.url);
+    if (auto* proxy = std::get_if<Proxy>(&stream.proxy)) hide_credentials(proxy->url);
+  }
+  for (auto& [id, track] : db.tracks) {
+    if (track->remote_source) hide_credentials(std::get<HttpSource>(*changeable(track).remote_source).url);
+  }
+}
+
 void add_player(std::string& report, const std::string& id, const std::string& path) {
   const auto state = read<PlayerState>(path);
   if (!state.record) {
@@ -102,7 +118,7 @@ void add_streams(std::string& report, const Streams& streams) {
                     ReportTable::LastColumn::as_it_is);
   for (const auto& [id, stream] : streams) {
     const auto client = json::read<ClientData>(stream->client_data);
-    table.add({text(id.uuid), client ? client->name : "Error reading name", stream->url.text_without_credentials(),
+    table.add({text(id.uuid), client ? client->name : "Error reading name", stream->url.text(),
                stream->auth ? "Yes" : "No", stream->owner.value_or(""), std::string(proxies[stream->proxy.index()])});
   }
   report += "Streams\n\n" + table.text();
@@ -167,10 +183,11 @@ std::string server_report(const ReportFiles& files) {
     report += fmt::format("Failed to read settings.json. Error: {}\n", settings.record.error());
   report += "\n";
 
-  const auto db = read<FullDB>(files.database);
+  auto db = read<FullDB>(files.database);
   if (db.missing) return report + "Database unavailable, it might be because an audio site has not been created.\n";
   if (!db.record) return report + fmt::format("Database unavailable. Error: {}\n", db.record.error());
 
+  hide_credentials(*db.record);
   report += "----- Trackvault state -----\n";
   for (const auto& [id, player] : db.record->players) add_player(report, id, files.states + id + "_state.json");
   const auto written = write_content_report(report, *db.record, files.states + "tracks_status.json");
