@@ -35,7 +35,7 @@ std::optional<std::string> tag(const AVFormatContext& format, const AVStream& st
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
     const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
-    if (entry) return entry->value;
+    if (entry) return valid_utf8(entry->value);
   }
   return std::nullopt;
 }
@@ -273,6 +273,7 @@ int Container::read_callback(void* self, std::uint8_t* buffer, int size) {
     if (container.replayed_ == container.head_.size()) container.head_ = {}, container.replayed_ = 0;
     return static_cast<int>(count);
   }
+  if (container.source_error_) return AVERROR(EIO);  // the first one counts
   const auto count = container.source_->read({reinterpret_cast<std::byte*>(buffer), wanted});
   if (!count) {
     container.source_error_ = count.error();
