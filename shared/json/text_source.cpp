@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <iterator>
 
 #include "json/blocks.h"
 
@@ -378,7 +379,6 @@ bool TextSource::skip() {
 }
 
 bool TextSource::value(Value& value) {
-  Inside inside;
   std::string_view text;
   bool b = false;
   Number n;
@@ -400,27 +400,45 @@ bool TextSource::value(Value& value) {
       return true;
     case Kind::none:
       return no_value();
-    case Kind::array: {
-      if (!enter(inside)) return false;
-      Array elements;
-      Next next = Next::over;
-      while ((next = next_element(inside)) == Next::more) {
-        if (!this->value(elements.emplace_back())) return false;
-      }
-      value = std::move(elements);
-      return next == Next::over;
-    }
+    case Kind::array:
+      return array(value);
     case Kind::object:
-      break;
+      return object(value);
   }
+  return false;
+}
+
+// Elements and members gather on one stack, so that arrays and objects get just the memory that they need.
+bool TextSource::array(Value& value) {
+  const auto from = static_cast<std::ptrdiff_t>(elements_.size());
+  Inside inside;
   if (!enter(inside)) return false;
-  std::vector<Object::Member> members;
   Next next = Next::over;
-  while ((next = next_member(inside, text)) == Next::more) {
-    members.emplace_back(text, Value());
-    if (!colon() || !this->value(members.back().second)) return false;
+  while ((next = next_element(inside)) == Next::more) {
+    Value element;
+    if (!this->value(element)) return false;
+    elements_.push_back(std::move(element));
   }
-  value = Object::from_members(std::move(members));
+  const auto first = elements_.begin() + from;
+  value = Array(std::move_iterator(first), std::move_iterator(elements_.end()));
+  elements_.erase(first, elements_.end());
+  return next == Next::over;
+}
+
+bool TextSource::object(Value& value) {
+  const auto from = static_cast<std::ptrdiff_t>(members_.size());
+  Inside inside;
+  if (!enter(inside)) return false;
+  std::string_view key;
+  Next next = Next::over;
+  while ((next = next_member(inside, key)) == Next::more) {
+    Object::Member member(key, Value());
+    if (!colon() || !this->value(member.second)) return false;
+    members_.push_back(std::move(member));
+  }
+  const auto first = members_.begin() + from;
+  value = Object::from_members({std::move_iterator(first), std::move_iterator(members_.end())});
+  members_.erase(first, members_.end());
   return next == Next::over;
 }
 

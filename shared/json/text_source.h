@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <deque>
 
 #include "json/error.h"
 #include "json/number.h"
@@ -106,6 +107,8 @@ class TextSource {
   void plain();  // passes over what needs no care in a string
   bool utf8();
   bool not_single();
+  bool array(Value& value);
+  bool object(Value& value);
 
   const char* const begin_;
   const char* const end_;
@@ -114,6 +117,8 @@ class TextSource {
   const char* fault_at_ = nullptr;
   int depth_;
   std::string unescaped_;
+  std::deque<Value> elements_;
+  std::deque<Object::Member> members_;
   Error& error_;
 };
 
