@@ -15,6 +15,13 @@ namespace log = audio_common::log;
 constexpr std::size_t most_requests = 65000;
 constexpr unsigned char refused = 0x80;  // SUBACK's return code
 
+constexpr std::size_t most_remembered = 1000;  // released messages
+
+std::size_t content_of(const Publish& message) {
+  const std::hash<std::string_view> hash;
+  return hash(message.topic) * 31 + hash(message.payload);
+}
+
 std::expected<void, std::string> check_message(std::string_view topic, std::string_view payload) {
   if (auto valid = check_topic(topic); !valid) return valid;
   return check_size(4 + topic.size() + payload.size());
@@ -35,7 +42,7 @@ std::expected<void, std::string> check_filters(const std::vector<TopicFilter>& f
 Request Exchanges::publish(std::string_view topic, std::string_view payload, Qos qos, bool retain, Offline offline) {
   static constexpr PacketType first_reply[] = {PacketType::publish, PacketType::puback, PacketType::pubrec};
   const auto valid = check_message(topic, payload);
-  if (!valid) log::error("async_mqtt_client", "Failed to publish on topic {}: {}", topic, valid.error());
+  if (!valid) log::error("async_mqtt_client", "Failed to publish on topic {:?}: {}", topic, valid.error());
   const PacketId id = next_free_id();
   return submit(valid, {.id = id,
                         .awaited = first_reply[static_cast<unsigned>(qos)],
@@ -135,12 +142,14 @@ void Exchanges::resume(Outbox& outbox, bool session_present) {
   outbox_ = &outbox;
   if (!session_present) {
     unreleased_.clear();  // the broker numbers afresh
+    released_.clear();
     for (Exchange& exchange : outgoing_) {
       if (exchange.awaited == PacketType::pubcomp) exchange.awaited = PacketType::pubrec;
     }
     renew_subscriptions();
   }
-  for (const PacketId id : unreleased_) outbox.add(reply_packet(PacketType::pubrec, id));
+  // PUBREC isn't repeated: a restarted broker that has not sent the message again yet would release it at once, and
+  // the message, when it comes, would count as a new one. The broker repeats what it needs an answer to.
   for (Exchange& exchange : outgoing_) start(exchange);
 }
 
@@ -219,19 +228,30 @@ std::expected<void, std::string> Exchanges::granted(const Exchange& exchange, st
   return std::unexpected(failed);
 }
 
-bool Exchanges::is_repeated(const Publish& message) const {
-  return message.qos == Qos::exactly_once && std::ranges::find(unreleased_, message.id) != unreleased_.end();
+bool Exchanges::is_delivered(const Publish& message) const {
+  if (message.qos != Qos::exactly_once) return false;
+  if (std::ranges::find(unreleased_, message.id, &Delivered::id) != unreleased_.end()) return true;
+  if (!message.repeated) return false;
+  const auto same = [&, content = content_of(message)](const Delivered& d) {
+    return d.id == message.id && d.content == content;
+  };
+  return std::ranges::any_of(released_, same);
 }
 
-void Exchanges::accept(Qos qos, PacketId id) {
-  if (qos == Qos::at_most_once) return;
-  if (qos == Qos::exactly_once && std::ranges::find(unreleased_, id) == unreleased_.end()) unreleased_.push_back(id);
-  outbox_->add(reply_packet(qos == Qos::exactly_once ? PacketType::pubrec : PacketType::puback, id));
+void Exchanges::accept(const Publish& message) {
+  if (message.qos == Qos::at_most_once) return;
+  if (message.qos == Qos::at_least_once) return outbox_->add(reply_packet(PacketType::puback, message.id));
+  if (std::ranges::find(unreleased_, message.id, &Delivered::id) == unreleased_.end()) {
+    unreleased_.push_back({message.id, content_of(message)});
+  }
+  outbox_->add(reply_packet(PacketType::pubrec, message.id));
 }
 
 void Exchanges::released(PacketId id) {
-  const auto entry = std::ranges::find(unreleased_, id);
+  const auto entry = std::ranges::find(unreleased_, id, &Delivered::id);
   if (entry != unreleased_.end()) {
+    released_.push_back(*entry);
+    if (released_.size() > most_remembered) released_.pop_front();
     unreleased_.erase(entry);
   } else {
     log::error("async_mqtt_client::incoming_state_machine",

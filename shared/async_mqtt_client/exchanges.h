@@ -61,8 +61,9 @@ class Exchanges {
 
   // --- packets received ---
   void acknowledged(PacketType type, const Acknowledgement& acknowledgement);
-  bool is_repeated(const Publish& message) const;  // delivered before, and not yet released
-  void accept(Qos qos, PacketId id);               // the message has been delivered
+  // A message of QoS 2 that has been delivered before.
+  bool is_delivered(const Publish& message) const;
+  void accept(const Publish& message);  // it has been delivered, now or before
   void released(PacketId id);
 
  private:
@@ -90,7 +91,14 @@ class Exchanges {
   std::list<Exchange> outgoing_;  // in the order of submission
   std::unordered_map<PacketId, Place> places_;
   PacketId next_id_ = 1;
-  std::vector<PacketId> unreleased_;  // QoS 2 messages delivered, awaiting PUBREL, in order of arrival
+  // Delivered messages of QoS 2. A broker that restarts before it has handled our PUBCOMP may send a message again
+  // that it had released; its content tells it from a new one under the same identifier.
+  struct Delivered {
+    PacketId id;
+    std::size_t content;  // hash
+  };
+  std::vector<Delivered> unreleased_;  // awaiting PUBREL
+  std::deque<Delivered> released_;     // the latest
   std::map<std::string, Qos> subscribed_;
 
   struct Unwritten {

@@ -207,7 +207,7 @@ std::expected<Publish, std::string> read_publish(const Packet& packet) {
   const std::size_t topic_size = number_at(packet.body, 0);
   std::size_t payload_at = 2 + topic_size;
   if (packet.body.size() < payload_at + (qos > 0 ? 2 : 0)) return malformed(packet);
-  Publish publish{packet.body.substr(2, topic_size), {}, static_cast<Qos>(qos), 0};
+  Publish publish{packet.body.substr(2, topic_size), {}, static_cast<Qos>(qos), 0, (packet.flags & repeated_flag) != 0};
   if (qos > 0) {
     publish.id = static_cast<PacketId>(number_at(packet.body, payload_at));
     if (publish.id == 0) return malformed(packet);

@@ -81,7 +81,8 @@ struct Connack {
 struct Publish {
   std::string_view topic, payload;
   Qos qos;
-  PacketId id;  // 0 for QoS 0
+  PacketId id;    // 0 for QoS 0
+  bool repeated;  // DUP: the broker can't know whether it arrived before
 };
 struct Acknowledgement {
   PacketId id;

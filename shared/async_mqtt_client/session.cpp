@@ -144,14 +144,13 @@ Task<> Session::read(Connection& connection) {
 Task<Session::Result> Session::receive(const Packet& packet) {
   const auto publish = read_publish(packet);
   if (!publish) co_return std::unexpected(publish.error());
-  const auto [qos, id] = std::pair(publish->qos, publish->id);
-  if (!exchanges.is_repeated(*publish)) {
-    // While the user leaves no room, nothing further is read; requests and pings go on.
+  if (!exchanges.is_delivered(*publish)) {
     Message message{std::string(publish->topic), std::string(publish->payload)};
+    // While the user leaves no room, nothing further is read; requests and pings go on.
     const bool delivered = co_await messages.send(std::move(message));
     if (!delivered) log::warn(monitor, "MQTT message received but delivery to user failed.");
   }
-  exchanges.accept(qos, id);
+  exchanges.accept(*publish);
   co_return Result();
 }
 

@@ -14,18 +14,18 @@
 #include <thread>
 #include <unistd.h>
 
-namespace async_mqtt_client::testing {
+namespace async_mqtt_client {
 
 class Mosquitto {
  public:
-  // keeps: the broker stores its sessions when it is stopped, and has them again when it is started.
-  explicit Mosquitto(bool keeps = false) {
+  // Further lines of its configuration; what "persistence true" stores, it has again after stop() and start().
+  explicit Mosquitto(std::string_view settings = "") {
     std::string name = "/tmp/mosquitto-XXXXXX";
     directory_ = ::mkdtemp(name.data());
     std::ofstream(config()) << "listener 0 " << socket() << "\nallow_anonymous true\nuser root\nlog_dest file "
-                            << directory_.string() << "/log\n"
-                            << "max_queued_messages 0\npersistence " << (keeps ? "true" : "false")
-                            << "\npersistence_location " << directory_.string() << "/\n";
+                            << directory_.string() << "/log\nmax_queued_messages 0\npersistence_location "
+                            << directory_.string() << "/\n"
+                            << settings;
     start();
   }
   Mosquitto(const Mosquitto&) = delete;
@@ -71,4 +71,4 @@ class Mosquitto {
   pid_t process_ = 0;
 };
 
-}  // namespace async_mqtt_client::testing
+}  // namespace async_mqtt_client
