@@ -148,6 +148,10 @@ class Ends(unittest.TestCase):
             with self.assertRaisesRegex(Failed, 'running already'):
                 Site(site.directory).start()
 
+    def test_failing_service_holds_nobody_up(self):
+        with Site(programs=['broken.service'], units=[TINY]) as site:
+            eventually(lambda: site.state('broken.service')['starts'] > 2)
+
     def test_failed_start_says_why(self):
         with self.assertRaisesRegex(Failed, 'Unit nobody.service not found'):
             Site(programs=['nobody.service']).__enter__()
