@@ -1,0 +1,216 @@
+"""A whole site on this machine, as its user sees it from outside.
+
+    with Site() as site:
+        print(site.http('cuecaster', 'GET', '/v1/time').json())
+
+It needs no rights and leaves the machine alone: everything runs in namespaces of its own and ends with this process,
+however that ends. The device's /run, /etc/vereviz and memory card are run/, vereviz/ and card/ in the site's directory,
+the programs' output is log/<unit>.log.
+"""
+
+import contextlib
+import fcntl
+import http.client
+import json
+import os
+import pathlib
+import shutil
+import signal
+import socket
+import subprocess
+import tempfile
+import uuid
+
+SOURCE = pathlib.Path(__file__).resolve().parent.parent.parent
+
+
+class Failed(Exception):
+    """A site that doesn't come up, or a request that it refuses."""
+
+
+class Reply:
+    def __init__(self, response):
+        self.status, self.headers, self.body = response.status, response.headers, response.read()
+
+    def json(self):
+        return json.loads(self.body)
+
+
+class _UnixConnection(http.client.HTTPConnection):
+    def __init__(self, connected, timeout):
+        super().__init__('localhost', timeout=timeout)
+        self.sock = connected
+
+    def connect(self):
+        raise ConnectionError('The service closed the connection.')
+
+
+class Site:
+    """`directory`: where it lives, kept for the next time; without one it is new, and gone afterwards.
+    `programs`: the units to start; by default every one whose program is built.
+    `units`, `path`: folders of further units, and further programs for /usr/bin.
+    `settings`: what differs in the site's settings.json; None for a device without a site.
+    `port`: where a browser reaches the device's web server."""
+
+    def __init__(self, directory=None, programs=None, units=(), path=(), settings=(), port=None, environment=(), build=None):
+        self._keep = directory is not None
+        self.directory = pathlib.Path(directory or tempfile.mkdtemp(prefix='site-')).resolve()
+        self.build = pathlib.Path(build or os.environ.get('SITE_BUILD') or SOURCE / 'build/release').resolve()
+        self._settings = None if settings is None else dict(settings)
+        self._machine, self._lock = None, None
+        built = [path for path in (self.build / 'bin').glob('*') if not path.name.endswith('_tests')]
+        self._arguments = {
+            'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
+            'units': [str(pathlib.Path(folder).resolve()) for folder in units],
+            'path': [str(pathlib.Path(program).resolve()) for program in [*built, *path]],
+            'environment': dict(environment),
+        }
+
+    def __enter__(self):
+        try:
+            self.start()
+        except BaseException:
+            self.close()
+            raise
+        return self
+
+    def __exit__(self, *_):
+        self.close()
+
+    # Its life
+
+    def start(self):
+        for folder in 'log', 'vereviz/zuzov-idiz', 'card':
+            (self.directory / folder).mkdir(parents=True, exist_ok=True)
+        self._lock = open(self.directory / 'lock', 'w')
+        try:
+            fcntl.flock(self._lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+        except BlockingIOError:
+            raise Failed(f'The site in {self.directory} is running already.') from None
+        for log in (self.directory / 'log').iterdir():
+            log.unlink()
+        self._clear_run()
+        self._write_settings()
+        # The first program ends with this process, and everything on the site's machine with the second.
+        command = ['setpriv', '--pdeathsig', 'KILL', 'unshare', '--map-root-user', '--mount', '--pid', '--mount-proc', '--fork',
+                   '--kill-child', '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
+        with open(self.directory / 'log/site.log', 'w') as log:
+            self._machine = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=log,
+                                             start_new_session=True)
+        if self._machine.stdout.readline() != b'up\n':
+            reason = (self.log('site') or 'no reason given').strip().splitlines()[-1]
+            raise Failed(f'The site did not come up: {reason}')
+
+    def close(self):
+        """Ends everything in order; what doesn't end within 20 s is killed."""
+        if self._machine:
+            with contextlib.suppress(OSError, Failed):
+                self.ask('end')
+            try:
+                self._machine.wait(20)
+            except subprocess.TimeoutExpired:
+                self._machine.kill()
+                self._machine.wait()
+            self._machine.stdout.close()
+            self._machine = None
+        if self._lock:
+            self._lock.close()
+        if not self._keep:
+            self._clear_run()
+            shutil.rmtree(self.directory)
+
+    def wait(self):
+        """Until the site's machine ends by itself."""
+        self._machine.wait()
+
+    def _clear_run(self):
+        # In the site's own namespace the whole machine is mounted here: removed only when it is an empty folder.
+        with contextlib.suppress(FileNotFoundError):
+            (self.directory / 'run/machine').rmdir()
+        shutil.rmtree(self.directory / 'run', ignore_errors=True)
+        (self.directory / 'run').mkdir()
+
+    # Its settings
+
+    @property
+    def settings_file(self):
+        return self.directory / 'vereviz/zuzov-idiz/settings.json'
+
+    def _write_settings(self):
+        if self._settings is None:
+            self.settings_file.unlink(missing_ok=True)
+        elif self._settings or not self.settings_file.exists():
+            self.settings_file.write_text(json.dumps({
+                'siteId': str(uuid.uuid4()), 'mqttBrokerHost': 'localhost', 'mqttBrokerPort': 8883, 'isLeader': True,
+                **self._settings}, indent=2))
+
+    @property
+    def id(self):
+        return json.loads(self.settings_file.read_text())['siteId']
+
+    # Its services
+
+    def connect(self, path, timeout=10):
+        """A socket below /run; through the folder's descriptor, as the whole path may be too long for an address."""
+        folder = os.open(self.directory / 'run', os.O_PATH)
+        try:
+            connected = socket.socket(socket.AF_UNIX)
+            connected.settimeout(timeout)
+            connected.connect(f'/proc/self/fd/{folder}/{path}')
+            return connected
+        finally:
+            os.close(folder)
+
+    def http(self, service, method, path, body=None, headers=(), timeout=10):
+        """A body that is no text and no bytes travels as JSON. `service` names the socket's folder below /run."""
+        headers = dict(headers)
+        if body is not None and not isinstance(body, (str, bytes)):
+            body = json.dumps(body)
+            headers.setdefault('Content-Type', 'application/json')
+        socket_name = 'web/http' if service == 'web' else f'{service}/httpproxy'
+        with contextlib.closing(_UnixConnection(self.connect(socket_name, timeout), timeout)) as connection:
+            connection.request(method, path, body, headers)
+            return Reply(connection.getresponse())
+
+    def log(self, unit):
+        path = self.directory / f'log/{unit}.log'
+        return path.read_text(errors='replace') if path.exists() else ''
+
+    # Its machine
+
+    def ask(self, do, **arguments):
+        """The supervisor's methods: see supervisor.py."""
+        with self.connect('site/control', timeout=None) as control, control.makefile('rw') as lines:
+            lines.write(json.dumps({'do': do, **arguments}) + '\n')
+            lines.flush()
+            answer = json.loads(lines.readline() or '{"error": "The site has ended."}')
+        if 'error' in answer:
+            raise Failed(answer['error'])
+        return answer['result']
+
+    def start_unit(self, name):
+        self.ask('start', name=name)
+
+    def stop_unit(self, name):
+        self.ask('stop', name=name)
+
+    def kill(self, name, number=signal.SIGKILL):
+        self.ask('kill', name=name, number=int(number))
+
+    def state(self, name):
+        """{"state": systemd's active state, "pid": or None, "starts": how often}"""
+        return self.ask('states')[name]
+
+    def run(self, *words, folder='/'):
+        """A command on the site's machine: its exit code and all that it printed."""
+        with tempfile.NamedTemporaryFile(dir=self.directory) as output:
+            code = self.ask('run', words=words, folder=folder, output=output.name)
+            return code, output.read().decode(errors='replace')
+
+    def fault(self, method, **fault):
+        """fault('SetupStorage', error='Broken.', delay=2, times=1); fault('SetupStorage') mends it."""
+        self.ask('fault', method=method, **fault)
+
+    def calls(self, method):
+        """The arguments of every call of a bus method so far."""
+        return [arguments for name, *arguments in self.ask('calls') if name == method]

@@ -1,0 +1,81 @@
+// One opened playback device. The program polls an eventfd in its place: full means that the buffer is
+// full, and a thread empties it again when a period has been played. Any thread may call it.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <sound/asound.h>
+#include <sys/ioctl.h>
+#include <thread>
+#include <time.h>
+#include <vector>
+
+#include "platform/sound_card/recording.h"
+
+namespace platform::sound_card {
+
+struct Switches {
+  double speed = 1;
+  unsigned most_channels = 2;
+  std::uint64_t starve_after = 0;  // frames; 0: never
+  std::uint64_t pull_after = 0;
+};
+
+class Pcm {
+ public:
+  Pcm(int descriptor, unsigned card, unsigned device, unsigned subdevice, const Switches& switches);
+  Pcm(const Pcm&) = delete;
+  ~Pcm();
+
+  Recording& recording() { return recording_; }
+
+  // 0, or a negative error number, as the kernel's drivers return it.
+  int ioctl(unsigned long request, void* argument);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  int info(snd_pcm_info& info) const;
+  int hw_refine(snd_pcm_hw_params& params) const;
+  int hw_params(snd_pcm_hw_params& params);
+  int sw_params(snd_pcm_sw_params& params);
+  int prepare();
+  int start();
+  int drop();
+  int status(snd_pcm_status& status);
+  int write(snd_xferi& transfer);
+  long write_frames(const std::byte* frames, std::uint64_t count);
+
+  void advance();  // plays what the clock says
+  void play_until(std::uint64_t frame);
+  void run();
+  std::uint64_t queued() const { return written_ - played_; }
+  std::uint64_t room() const { return buffer_size_ - queued(); }
+  Clock::time_point time_of(std::uint64_t frame) const;
+  void show_readiness();
+  void wake_when_there_is_room();
+
+  const int descriptor_;
+  const unsigned card_, device_, subdevice_;
+  const Switches switches_;
+  Recording recording_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  snd_pcm_state_t state_ = SNDRV_PCM_STATE_OPEN;
+  unsigned channels_ = 0, rate_ = 0;
+  std::uint64_t buffer_size_ = 0, period_size_ = 0;  // frames
+  snd_pcm_sw_params software_{};
+  std::vector<std::byte> ring_;
+  std::uint64_t written_ = 0, played_ = 0;  // frames since prepare
+  std::uint64_t played_before_ = 0;         // frames up to prepare
+  Clock::time_point started_;
+  bool shown_full_ = false;
+  bool closing_ = false;
+  std::thread waker_;
+};
+
+}  // namespace platform::sound_card

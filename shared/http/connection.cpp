@@ -1,0 +1,237 @@
+#include "http/connection.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+#include <unistd.h>
+
+#include "audio_common/logging.h"
+#include "http/beast_websocket.h"
+#include "http/date.h"
+
+namespace http {
+
+namespace {
+
+namespace asio = audio_common::asio;
+namespace beast = boost::beast;
+using audio_common::Clock;
+using Parser = beast::http::request_parser<beast::http::buffer_body>;
+
+constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
+constexpr std::size_t head_limit = std::size_t{64} << 10;
+constexpr std::size_t file_step = std::size_t{256} << 10;
+
+// Marks the time in which the connection waits for its client.
+class Waiting {
+ public:
+  Waiting(std::optional<Clock::Steady>& since, const Clock& clock) : since_(since) { since_ = clock.steady(); }
+  ~Waiting() { since_.reset(); }
+
+ private:
+  std::optional<Clock::Steady>& since_;
+};
+
+std::string_view view(beast::string_view text) { return {text.data(), text.size()}; }
+
+// The client sent something else than a request, as opposed to nothing more.
+bool is_malformed(const boost::system::error_code& fault) {
+  using beast::http::error;
+  return fault.category() == make_error_code(error::end_of_stream).category() && fault != error::end_of_stream &&
+         fault != error::partial_message;
+}
+
+// "http://host/path?query" counts as "/path?query".
+std::string_view without_origin(std::string_view target) {
+  if (target.starts_with('/')) return target;
+  const std::size_t scheme_end = target.find("://");
+  if (scheme_end == std::string_view::npos) return target;
+  const std::size_t path = target.find_first_of("/?", scheme_end + 3);
+  return path == std::string_view::npos ? "/" : target.substr(path);
+}
+
+Request request_of(const Parser& parser, Body& body) {
+  const auto& head = parser.get();
+  const std::string_view target = without_origin(view(head.target()));
+  const std::size_t path_end = std::min(target.find('?'), target.size());
+  Request request{.method = std::string(view(head.method_string())),
+                  .path = std::string(target.substr(0, path_end)),
+                  .query = std::string(target.substr(std::min(path_end + 1, target.size()))),
+                  .body = body};
+  for (const auto& field : head)
+    request.headers.add(std::string(view(field.name_string())), std::string(view(field.value())));
+  return request;
+}
+
+std::string head_text(const Response& response, bool is_last, std::optional<std::uint64_t> length, Clock::Wall now) {
+  std::string text = fmt::format("HTTP/1.1 {}\r\n", status_text(response.status));
+  for (const auto& [name, value] : response.headers)
+    if (is_field(name) && is_field(value)) text.append(name).append(": ").append(value).append("\r\n");
+  if (length) text += fmt::format("content-length: {}\r\n", *length);
+  text += fmt::format("connection: {}\r\ndate: {}\r\n\r\n", is_last ? "close" : "keep-alive",
+                      date_text(std::chrono::floor<std::chrono::seconds>(now)));
+  return text;
+}
+
+}  // namespace
+
+class Connection::IncomingBody final : public Body {
+ public:
+  IncomingBody(Connection& connection, beast::flat_buffer& buffer, Parser& parser)
+      : connection_(connection),
+        buffer_(buffer),
+        parser_(parser),
+        is_asked_for_(!beast::iequals(parser.get()[beast::http::field::expect], "100-continue")) {
+    if (const auto length = parser.content_length()) announced_ = left_ = *length;
+  }
+
+  bool is_read() const { return announced_ ? left_ == 0 : parser_.is_done(); }
+  std::optional<std::uint64_t> announced_length() const override { return announced_; }
+
+  Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) override {
+    if (is_read()) co_return 0;
+    if (!is_asked_for_) {
+      is_asked_for_ = true;
+      const bool is_sent = co_await connection_.write("HTTP/1.1 100 Continue\r\n\r\n", {});
+      if (!is_sent) co_return std::unexpected("connection closed before message completed");
+    }
+    const Waiting waiting(connection_.waiting_since_, connection_.clock_);
+    if (announced_) co_return co_await read_plain(to.first(std::min<std::uint64_t>(to.size(), left_)));
+    co_return co_await read_chunked(to);
+  }
+
+ private:
+  // Straight from the socket: uploads are large.
+  Task<std::expected<std::size_t, std::string>> read_plain(std::span<char> to) {
+    std::size_t size = asio::buffer_copy(asio::buffer(to.data(), to.size()), buffer_.data());
+    buffer_.consume(size);
+    if (size == 0) {
+      const auto [fault, count] =
+          co_await connection_.socket_.async_read_some(asio::buffer(to.data(), to.size()), awaited);
+      if (fault) co_return std::unexpected(fault.message());
+      size = count;
+    }
+    left_ -= size;
+    co_return size;
+  }
+
+  Task<std::expected<std::size_t, std::string>> read_chunked(std::span<char> to) {
+    auto& body = parser_.get().body();
+    while (!parser_.is_done()) {
+      body.data = to.data();
+      body.size = to.size();
+      const auto [fault, count] = co_await beast::http::async_read_some(connection_.socket_, buffer_, parser_, awaited);
+      if (fault && fault != beast::http::error::need_buffer) co_return std::unexpected(fault.message());
+      if (const std::size_t read = to.size() - body.size) co_return read;
+    }
+    co_return 0;
+  }
+
+  Connection& connection_;
+  beast::flat_buffer& buffer_;
+  Parser& parser_;
+  std::optional<std::uint64_t> announced_;  // empty: chunked, or no body
+  std::uint64_t left_ = 0;
+  bool is_asked_for_;
+};
+
+Task<> Connection::run() {
+  beast::flat_buffer buffer(head_limit);
+  for (;;) {
+    Parser parser;
+    parser.header_limit(head_limit);
+    parser.body_limit(boost::none);
+    {
+      const Waiting waiting(waiting_since_, clock_);
+      const auto [fault, count] = co_await beast::http::async_read_header(socket_, buffer, parser, awaited);
+      if (fault) {
+        if (!is_malformed(fault)) co_return;
+        const unsigned status = fault == beast::http::error::header_limit ? 431 : 400;
+        const std::string text = head_text(empty_response(status), true, 0, clock_.wall());
+        co_await write(text, {});
+        co_return co_await read_until_closed();
+      }
+    }
+    is_answering_ = true;
+    IncomingBody body(*this, buffer, parser);
+    Request request = request_of(parser, body);
+    Response response = co_await answer(routes_, request);
+    if (response.upgraded) co_return co_await run_websocket(request, response.upgraded);
+
+    const bool is_read = body.is_read();
+    const bool is_last = !is_read || !parser.keep_alive() || is_finishing_;
+    const bool is_sent = co_await send(request, std::move(response), is_last);
+    is_answering_ = false;
+    if (!is_sent) co_return;
+    if (!is_read) co_return co_await read_until_closed();
+    if (is_last || is_finishing_) co_return;
+  }
+}
+
+void Connection::finish() {
+  is_finishing_ = true;
+  if (!is_answering_) close();
+}
+
+// Whoever reads or writes sees the end of the connection; the descriptor stays until they are done.
+void Connection::close() {
+  boost::system::error_code ignored;
+  socket_.shutdown(Socket::shutdown_both, ignored);
+}
+
+Task<bool> Connection::write(std::string_view head, std::string_view body) {
+  const std::array<asio::const_buffer, 2> both{asio::buffer(head), asio::buffer(body)};
+  const Waiting waiting(waiting_since_, clock_);
+  const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
+  co_return !fault;
+}
+
+Task<bool> Connection::write_file(const FilePart& part) {
+  std::vector<char> step(std::min<std::uint64_t>(part.size, file_step));
+  for (std::uint64_t sent = 0; sent < part.size;) {
+    const std::size_t wanted = std::min<std::uint64_t>(part.size - sent, step.size());
+    const auto read = [&] { return ::pread(part.file.get(), step.data(), wanted, part.offset + sent); };
+    const ssize_t count = co_await audio_common::blocking(read);
+    // The length is announced: only an early end tells the client that something is missing.
+    if (count <= 0) co_return false;
+    const bool is_sent = co_await write({step.data(), static_cast<std::size_t>(count)}, {});
+    if (!is_sent) co_return false;
+    sent += count;
+  }
+  co_return true;
+}
+
+Task<bool> Connection::send(const Request& request, Response response, bool is_last) {
+  const auto* part = std::get_if<FilePart>(&response.body);
+  const std::string_view text = part ? std::string_view() : std::get<std::string>(response.body);
+  const bool has_body = response.status != 204 && response.status != 304;
+  const std::string head = head_text(
+      response, is_last, has_body ? std::optional(part ? part->size : text.size()) : std::nullopt, clock_.wall());
+  const bool sends_body = has_body && request.method != "HEAD";
+  const bool is_sent = co_await write(head, sends_body ? text : std::string_view());
+  if (!is_sent || !part || !sends_body) co_return is_sent;
+  co_return co_await write_file(*part);
+}
+
+Task<> Connection::run_websocket(const Request& request, const std::function<Task<>(WebSocket&)>& session) {
+  is_answering_ = false;
+  if (is_finishing_) co_return;
+  const auto socket = co_await accept_websocket(socket_, request);
+  if (socket) co_await session(*socket);
+}
+
+// A client that still sends would lose the reply if the connection were closed under it.
+Task<> Connection::read_until_closed() {
+  boost::system::error_code ignored;
+  socket_.shutdown(Socket::shutdown_send, ignored);
+  is_answering_ = false;
+  std::vector<char> dropped(head_limit);
+  const Waiting waiting(waiting_since_, clock_);
+  for (;;) {
+    const auto [fault, count] = co_await socket_.async_read_some(asio::buffer(dropped), awaited);
+    if (fault) co_return;
+  }
+}
+
+}  // namespace http

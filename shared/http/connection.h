@@ -1,0 +1,48 @@
+// One accepted connection of a server: its requests, one after the other, and the replies to them. Lives in the frame
+// of its task; the server ends it from outside.
+#pragma once
+
+#include <boost/asio/generic/stream_protocol.hpp>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "audio_common/clock.h"
+#include "http/route.h"
+
+namespace http {
+
+using Socket = audio_common::asio::generic::stream_protocol::socket;
+
+class Connection {
+ public:
+  Connection(Socket socket, std::span<const Route> routes, audio_common::Clock& clock)
+      : socket_(std::move(socket)), routes_(routes), clock_(clock) {}
+  Connection(const Connection&) = delete;
+
+  Task<> run();
+
+  // Since when the client owes the next bytes or takes none; empty while a handler works and for WebSockets.
+  std::optional<audio_common::Clock::Steady> waiting_since() const { return waiting_since_; }
+  void finish();  // ends at once when no request is being answered, else behind its reply
+  void close();
+
+ private:
+  class IncomingBody;
+  struct Head;
+
+  Task<bool> write(std::string_view head, std::string_view body);
+  Task<bool> write_file(const FilePart& part);
+  Task<bool> send(const Request& request, Response response, bool is_last);
+  Task<> run_websocket(const Request& request, const std::function<Task<>(WebSocket&)>& session);
+  Task<> read_until_closed();
+
+  Socket socket_;
+  std::span<const Route> routes_;
+  audio_common::Clock& clock_;
+  std::optional<audio_common::Clock::Steady> waiting_since_;
+  bool is_answering_ = false;
+  bool is_finishing_ = false;
+};
+
+}  // namespace http

@@ -1,0 +1,232 @@
+#include "http/file_reply.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <ranges>
+#include <sys/stat.h>
+
+#include "audio_common/url.h"
+#include "http/date.h"
+
+namespace http {
+
+namespace {
+
+using std::chrono::sys_seconds;
+
+struct OpenFile {
+  audio_common::FileDescriptor descriptor;
+  std::uint64_t size = 0;
+  sys_seconds modified;
+};
+
+Refusal open_refusal(int fault) {
+  switch (fault) {
+    case ENOENT:
+    case ENOTDIR:
+    case ENAMETOOLONG:
+    case ELOOP:
+      return Rejection::Kind::not_found;
+    case EACCES:
+    case EPERM:
+      return Rejection::Kind::file_permission;
+    default:
+      return Rejection::Kind::file_open;
+  }
+}
+
+std::expected<OpenFile, Refusal> open_file(const std::string& path) {
+  // Without waiting, should the path name a pipe.
+  audio_common::FileDescriptor descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  if (!descriptor) return std::unexpected(open_refusal(errno));
+  struct stat status {};
+  if (::fstat(descriptor.get(), &status) != 0) return std::unexpected(open_refusal(errno));
+  if (!S_ISREG(status.st_mode)) return std::unexpected(Refusal(Rejection::Kind::not_found));
+  return OpenFile{std::move(descriptor), static_cast<std::uint64_t>(status.st_size),
+                  sys_seconds(std::chrono::seconds(status.st_mtim.tv_sec))};
+}
+
+std::optional<sys_seconds> date_header(const Request& request, std::string_view name) {
+  const auto text = request.headers.find(name);
+  return text ? parse_date(*text) : std::nullopt;
+}
+
+std::optional<std::uint64_t> number(std::string_view text) {
+  std::uint64_t value = 0;
+  const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (fault != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return value;
+}
+
+struct Range {
+  std::uint64_t begin, end;  // the end is no longer part of it; empty when nothing can be sent
+};
+
+// "bytes=0-99", "bytes=100-", "bytes=-50". Whatever else is asked for gets the whole file.
+std::optional<Range> wanted_range(const Request& request, std::uint64_t size, sys_seconds modified) {
+  const auto header = request.headers.find("range");
+  if (!header || !header->starts_with("bytes=")) return std::nullopt;
+  if (const auto condition = request.headers.find("if-range")) {
+    const auto date = parse_date(*condition);
+    if (!date || modified > *date) return std::nullopt;
+  }
+  const std::string_view text = header->substr(6);
+  const std::size_t dash = text.find('-');
+  if (dash == std::string_view::npos) return std::nullopt;
+  const auto first = number(text.substr(0, dash)), last = number(text.substr(dash + 1));
+  if (dash == 0) return last ? std::optional(Range{size - std::min(*last, size), size}) : std::nullopt;
+  if (!first || (!last && dash + 1 != text.size()) || (last && *last < *first)) return std::nullopt;
+  const std::uint64_t end = last && *last < size ? *last + 1 : size;
+  return Range{std::min(*first, end), end};
+}
+
+Response reply_with(const Request& request, OpenFile file, std::string type) {
+  const auto unmodified_since = date_header(request, "if-unmodified-since");
+  if (unmodified_since && file.modified > *unmodified_since) return empty_response(412);
+  const auto modified_since = date_header(request, "if-modified-since");
+  if (modified_since && file.modified <= *modified_since) return empty_response(304);
+
+  Response response;
+  response.headers = {
+      {"content-type", std::move(type)}, {"accept-ranges", "bytes"}, {"last-modified", date_text(file.modified)}};
+  Range range{0, file.size};
+  if (const auto wanted = wanted_range(request, file.size, file.modified)) {
+    if (wanted->begin >= wanted->end) {
+      response = empty_response(416);
+      response.headers.add("content-range", fmt::format("bytes */{}", file.size));
+      return response;
+    }
+    range = *wanted;
+    response.status = 206;
+    response.headers.add("content-range", fmt::format("bytes {}-{}/{}", range.begin, range.end - 1, file.size));
+  }
+  response.body = FilePart{std::move(file.descriptor), range.begin, range.end - range.begin};
+  return response;
+}
+
+bool is_directory(const std::string& path) {
+  struct stat status {};
+  return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool is_safe(std::string_view decoded_path) {
+  if (decoded_path.find('\0') != std::string_view::npos) return false;
+  for (const auto segment : std::views::split(decoded_path, '/')) {
+    const std::string_view name(segment.begin(), segment.end());
+    if (name.starts_with("..") || name.find('\\') != std::string_view::npos) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+Task<Reply> file_reply(const Request& request, std::string path) {
+  const auto open = [&] { return open_file(path); };
+  auto file = co_await audio_common::blocking(open);
+  if (!file) co_return std::unexpected(std::move(file.error()));
+  co_return reply_with(request, std::move(*file), media_type_of(path));
+}
+
+Task<Reply> static_file(const Request& request, std::string directory) {
+  const std::string decoded = audio_common::percent_decode(request.path);
+  if (!is_safe(decoded)) co_return std::unexpected(Refusal(Rejection::Kind::not_found));
+  std::string path = directory + "/" + decoded;
+  const auto open = [&] {
+    if (is_directory(path)) path += "/index.html";
+    return open_file(path);
+  };
+  auto file = co_await audio_common::blocking(open);
+  if (!file) co_return std::unexpected(std::move(file.error()));
+  co_return reply_with(request, std::move(*file), media_type_of(path));
+}
+
+std::string media_type_of(std::string_view file_name) {
+  static constexpr std::pair<std::string_view, std::string_view> types[] = {
+      {"3g2", "audio/3gpp2"},
+      {"3gp", "audio/3gpp"},
+      {"aac", "audio/aac"},
+      {"aif", "audio/aiff"},
+      {"aifc", "audio/aiff"},
+      {"aiff", "audio/aiff"},
+      {"amr", "audio/amr"},
+      {"ape", "audio/x-monkeys-audio"},
+      {"au", "audio/basic"},
+      {"avi", "video/x-msvideo"},
+      {"bmp", "image/bmp"},
+      {"bz2", "application/x-bzip2"},
+      {"css", "text/css"},
+      {"csv", "text/csv"},
+      {"doc", "application/msword"},
+      {"docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
+      {"flac", "audio/flac"},
+      {"flv", "video/x-flv"},
+      {"gif", "image/gif"},
+      {"gz", "application/gzip"},
+      {"htm", "text/html"},
+      {"html", "text/html"},
+      {"ico", "image/x-icon"},
+      {"jpeg", "image/jpeg"},
+      {"jpg", "image/jpeg"},
+      {"js", "application/javascript"},
+      {"json", "application/json"},
+      {"m3u", "audio/x-mpegurl"},
+      {"m3u8", "application/vnd.apple.mpegurl"},
+      {"m4a", "audio/m4a"},
+      {"m4b", "audio/m4b"},
+      {"m4v", "video/x-m4v"},
+      {"map", "application/json"},
+      {"md", "text/markdown"},
+      {"mid", "audio/midi"},
+      {"midi", "audio/midi"},
+      {"mjs", "application/javascript"},
+      {"mka", "audio/x-matroska"},
+      {"mkv", "video/x-matroska"},
+      {"mov", "video/quicktime"},
+      {"mp2", "audio/mpeg"},
+      {"mp3", "audio/mpeg"},
+      {"mp4", "video/mp4"},
+      {"mpc", "audio/musepack"},
+      {"mpeg", "video/mpeg"},
+      {"mpg", "video/mpeg"},
+      {"oga", "audio/ogg"},
+      {"ogg", "audio/ogg"},
+      {"ogv", "video/ogg"},
+      {"opus", "audio/ogg"},
+      {"otf", "font/otf"},
+      {"pdf", "application/pdf"},
+      {"pls", "audio/x-scpls"},
+      {"png", "image/png"},
+      {"ra", "audio/x-pn-realaudio"},
+      {"spx", "audio/ogg"},
+      {"svg", "image/svg+xml"},
+      {"tar", "application/x-tar"},
+      {"tif", "image/tiff"},
+      {"tiff", "image/tiff"},
+      {"ttf", "font/ttf"},
+      {"txt", "text/plain"},
+      {"wasm", "application/wasm"},
+      {"wav", "audio/wav"},
+      {"weba", "audio/webm"},
+      {"webm", "video/webm"},
+      {"webp", "image/webp"},
+      {"wma", "audio/x-ms-wma"},
+      {"wmv", "video/x-ms-wmv"},
+      {"woff", "font/woff"},
+      {"woff2", "font/woff2"},
+      {"wv", "audio/x-wavpack"},
+      {"xhtml", "application/xhtml+xml"},
+      {"xml", "text/xml"},
+      {"zip", "application/zip"},
+  };
+  const std::size_t dot = file_name.find_last_of("./");
+  if (dot != std::string_view::npos && file_name[dot] == '.') {
+    const std::string_view extension = file_name.substr(dot + 1);
+    for (const auto& [name, type] : types)
+      if (equals_ignoring_case(name, extension)) return std::string(type);
+  }
+  return "application/octet-stream";
+}
+
+}  // namespace http

@@ -1,0 +1,95 @@
+// A request as a handler sees it, and the reply that it gives. Both belong to the connection's task, on the loop's
+// thread, and live until the reply has been sent.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "audio_common/file_descriptor.h"
+#include "audio_common/task.h"
+#include "http/headers.h"
+#include "http/refusal.h"
+#include "json/json.h"
+
+namespace http {
+
+using audio_common::Task;
+
+inline constexpr std::size_t whole_body_limit = std::size_t{32} << 20;
+
+// The body of a request, read once, from its start to its end. A client that asked whether to send it is told to
+// go on at the first read.
+class Body {
+ public:
+  virtual ~Body() = default;
+  // At least one byte, as soon as there is one; 0 at the end. The error is the cause in words.
+  virtual Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) = 0;
+  virtual std::optional<std::uint64_t> announced_length() const = 0;
+
+  // Once. Refuses more than the limit (payload_too_large), if possible before anything is read.
+  Task<std::expected<std::string, Refusal>> read_all(std::size_t limit = whole_body_limit);
+  // To its end, for a client that reads no reply before it has sent everything.
+  Task<> discard();
+
+ private:
+  bool taken_ = false;
+};
+
+struct Request {
+  std::string method;
+  std::string path;   // as sent, not decoded, without the query
+  std::string query;  // behind the "?"
+  Headers headers;
+  std::vector<std::string_view> parameters;  // what the route's "{}" and "**" stand for; parts of the path
+  Body& body;
+
+  // Refuse when the header is missing or, for the number, is none.
+  std::expected<std::string_view, Refusal> header(std::string_view name) const;
+  std::expected<std::uint64_t, Refusal> number_header(std::string_view name) const;
+};
+
+struct FilePart {
+  audio_common::FileDescriptor file;
+  std::uint64_t offset = 0;
+  std::uint64_t size = 0;
+};
+
+class WebSocket;
+
+struct Response {
+  unsigned status = 200;
+  Headers headers;  // Content-Length, Date and Connection are added by the server
+  std::variant<std::string, FilePart> body;
+  // When set, the reply is the switch to a WebSocket, which then runs here until it ends (see websocket.h).
+  std::function<Task<>(WebSocket&)> upgraded;
+};
+using Reply = std::expected<Response, Refusal>;
+
+Response json_response(std::string text, unsigned status = 200);
+Response html_response(std::string text);
+Response empty_response(unsigned status);
+
+// The text of a JSON body. A Content-Type, where there is one, must be application/json.
+Task<std::expected<std::string, Refusal>> read_json_text(Request& request);
+
+// The same, read as a record: auto stream = co_await http::read_json<Stream>(request);
+template <class T>
+Task<std::expected<T, Refusal>> read_json(Request& request) {
+  auto text = co_await read_json_text(request);
+  if (!text) co_return std::unexpected(std::move(text.error()));
+  auto record = json::read<T>(std::string_view(*text));
+  if (!record) co_return std::unexpected(Refusal(Rejection::Kind::body_deserialize, record.error().message()));
+  co_return std::move(*record);
+}
+
+// "404 Not Found", as log lines and error texts name a status.
+std::string status_text(unsigned status);
+
+}  // namespace http

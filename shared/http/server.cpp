@@ -1,0 +1,173 @@
+#include "http/server.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/basic_socket_acceptor.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <list>
+#include <sys/socket.h>
+
+#include "audio_common/logging.h"
+#include "http/connection.h"
+
+namespace http {
+
+namespace {
+
+namespace asio = audio_common::asio;
+namespace log = audio_common::log;
+using namespace std::chrono_literals;
+using Protocol = asio::generic::stream_protocol;
+using Acceptor = asio::basic_socket_acceptor<Protocol>;
+
+constexpr std::string_view log_target = "http::server";
+
+// A client that is silent or takes nothing for this long is gone. Proxies in front keep idle connections for a
+// minute, and a slow upload always moves.
+constexpr auto longest_silence = 5min;
+
+std::expected<asio::ip::tcp::endpoint, std::string> parse_tcp_address(const std::string& text) {
+  const std::size_t colon = text.rfind(':');
+  std::string host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']'))
+    host = host.substr(1, host.size() - 2);
+  else if (host.find(':') != std::string::npos)
+    host.clear();
+  boost::system::error_code fault;
+  const auto address = asio::ip::make_address(host, fault);
+  const std::string port = colon == std::string::npos ? "" : text.substr(colon + 1);
+  const bool is_port = !port.empty() && port.size() <= 5 && port.find_first_not_of("0123456789") == std::string::npos &&
+                       std::stoul(port) <= 65535;
+  if (fault || !is_port) return std::unexpected("invalid socket address syntax");
+  return asio::ip::tcp::endpoint(address, static_cast<std::uint16_t>(std::stoul(port)));
+}
+
+bool concerns_one_connection(const boost::system::error_code& fault) {
+  return fault == asio::error::connection_refused || fault == asio::error::connection_aborted ||
+         fault == asio::error::connection_reset;
+}
+
+}  // namespace
+
+struct Server::State {
+  State(asio::any_io_executor executor, std::vector<Route> routes, audio_common::Clock& clock)
+      : executor(executor),
+        routes(std::move(routes)),
+        clock(clock),
+        listening(executor),
+        serving(executor),
+        connected(std::move(executor)) {}
+
+  std::expected<Acceptor, std::string> open(const Unix& address);
+  std::expected<Acceptor, std::string> open(const Tcp& address);
+  Task<> accept(Acceptor acceptor);
+  Task<> serve(Socket socket);
+  Task<> end_silent_connections();
+  Task<> cancel_after(std::chrono::nanoseconds grace);
+
+  asio::any_io_executor executor;
+  std::vector<Route> routes;
+  audio_common::Clock& clock;
+  std::string tcp_address;
+  audio_common::Tasks listening, serving;
+  audio_common::Wakeup connected;
+  std::list<Connection> connections;
+};
+
+std::expected<Acceptor, std::string> Server::State::open(const Unix& address) {
+  Acceptor acceptor(executor);
+  boost::system::error_code fault;
+  acceptor.assign(Protocol(AF_UNIX, 0), address.descriptor, fault);
+  if (!fault) acceptor.non_blocking(true, fault);
+  if (fault) return std::unexpected(fault.message());
+  log::info(log_target, "listening with custom incoming");
+  return acceptor;
+}
+
+std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
+  const auto endpoint = parse_tcp_address(address.address);
+  if (!endpoint) return std::unexpected(endpoint.error());
+  Acceptor acceptor(executor);
+  boost::system::error_code fault;
+  acceptor.open(Protocol(endpoint->protocol()), fault);
+  if (!fault) acceptor.set_option(Acceptor::reuse_address(true), fault);
+  if (!fault) acceptor.bind(*endpoint, fault);
+  if (!fault) acceptor.listen(Acceptor::max_listen_connections, fault);
+  if (fault) return std::unexpected(fmt::format("error binding to {}: {}", address.address, fault.message()));
+
+  asio::ip::tcp::endpoint bound;
+  const auto actual = acceptor.local_endpoint();
+  std::memcpy(bound.data(), actual.data(), actual.size());
+  std::string host = bound.address().to_string();
+  if (bound.address().is_v6()) host = "[" + host + "]";
+  tcp_address = fmt::format("{}:{}", host, bound.port());
+  log::info(log_target, "listening on http://{}", tcp_address);
+  return acceptor;
+}
+
+Task<> Server::State::accept(Acceptor acceptor) {
+  for (;;) {
+    auto [fault, socket] = co_await acceptor.async_accept(asio::as_tuple(asio::use_awaitable));
+    if (fault == asio::error::operation_aborted) co_return;
+    if (!fault) {
+      serving.spawn(serve(std::move(socket)));
+    } else if (!concerns_one_connection(fault)) {
+      log::error(log_target, "accept error: {}", fault.message());
+      co_await clock.sleep(1s);
+    }
+  }
+}
+
+Task<> Server::State::serve(Socket socket) {
+  boost::system::error_code not_tcp;
+  socket.set_option(asio::ip::tcp::no_delay(true), not_tcp);
+  const auto connection = connections.emplace(connections.end(), std::move(socket), routes, clock);
+  connected.notify_one();
+  struct Leave {
+    std::list<Connection>& all;
+    std::list<Connection>::iterator one;
+    ~Leave() { all.erase(one); }
+  } leave{connections, connection};
+  co_await connection->run();
+}
+
+Task<> Server::State::end_silent_connections() {
+  for (;;) {
+    while (connections.empty()) co_await connected.wait();
+    co_await clock.sleep(1min);
+    for (Connection& connection : connections) {
+      const auto since = connection.waiting_since();
+      if (since && clock.steady() - *since >= longest_silence) connection.close();
+    }
+  }
+}
+
+Task<> Server::State::cancel_after(std::chrono::nanoseconds grace) {
+  co_await clock.sleep(grace);
+  serving.cancel();
+}
+
+Server::Server(asio::any_io_executor executor, std::vector<Route> routes, audio_common::Clock& clock)
+    : state_(std::make_unique<State>(std::move(executor), std::move(routes), clock)) {
+  state_->listening.spawn(state_->end_silent_connections());
+}
+
+Server::~Server() = default;
+
+std::expected<void, std::string> Server::listen(const ListenAddress& address) {
+  auto acceptor = std::visit([&](const auto& a) { return state_->open(a); }, address);
+  if (!acceptor) return std::unexpected(std::move(acceptor.error()));
+  state_->listening.spawn(state_->accept(std::move(*acceptor)));
+  return {};
+}
+
+std::string Server::tcp_address() const { return state_->tcp_address; }
+
+Task<> Server::stop(std::chrono::nanoseconds grace) {
+  co_await state_->listening.stop();
+  for (Connection& connection : state_->connections) connection.finish();
+  state_->listening.spawn(state_->cancel_after(grace));
+  co_await state_->serving.wait();
+  co_await state_->listening.stop();
+}
+
+}  // namespace http

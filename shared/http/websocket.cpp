@@ -1,0 +1,104 @@
+#include "http/websocket.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/buffer.hpp>
+#include <boost/beast/websocket.hpp>
+
+#include "http/beast_websocket.h"
+
+namespace http {
+
+namespace {
+
+namespace asio = audio_common::asio;
+namespace websocket = boost::beast::websocket;
+
+constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
+
+class BeastWebSocket final : public WebSocket {
+ public:
+  explicit BeastWebSocket(Socket& socket) : stream_(socket) {
+    stream_.read_message_max(whole_body_limit);
+    stream_.auto_fragment(false);  // else a large text costs a write for every 4 KiB
+    stream_.text(true);
+  }
+
+  Task<bool> accept(const Request& request) {
+    // The connection has taken the request off the socket already: it is written again for the handshake.
+    std::string text = request.method + " " + request.path + " HTTP/1.1\r\n";
+    for (const auto& [name, value] : request.headers) text.append(name).append(": ").append(value).append("\r\n");
+    text += "\r\n";
+    const auto [fault] = co_await stream_.async_accept(asio::buffer(text), awaited);
+    co_return !fault;
+  }
+
+  Task<std::optional<Message>> read() override {
+    Message message;
+    auto buffer = asio::dynamic_buffer(message.data);
+    const auto [fault, count] = co_await stream_.async_read(buffer, awaited);
+    if (fault) co_return std::nullopt;
+    message.is_text = stream_.got_text();
+    co_return message;
+  }
+
+  Task<bool> write_text(std::string_view text) override {
+    const auto [fault, count] = co_await stream_.async_write(asio::buffer(text), awaited);
+    co_return !fault;
+  }
+
+  Task<bool> ping(std::string_view payload) override {
+    const websocket::ping_data data(payload.data(), payload.size());
+    const auto [fault] = co_await stream_.async_ping(data, awaited);
+    co_return !fault;
+  }
+
+  void close() override {
+    boost::system::error_code ignored;
+    stream_.next_layer().shutdown(Socket::shutdown_both, ignored);
+  }
+
+ private:
+  websocket::stream<Socket&> stream_;
+};
+
+bool has_token(std::string_view list, std::string_view token) {
+  while (!list.empty()) {
+    std::string_view item = take_until(',', list);
+    while (item.starts_with(' ')) item.remove_prefix(1);
+    while (item.ends_with(' ')) item.remove_suffix(1);
+    if (equals_ignoring_case(item, token)) return true;
+  }
+  return false;
+}
+
+std::optional<Refusal> upgrade_refusal(const Request& request) {
+  const auto connection = request.header("connection");
+  if (!connection) return connection.error();
+  if (!has_token(*connection, "upgrade")) return Refusal(Rejection::Kind::missing_upgrade);
+  for (const auto& [name, wanted] : {std::pair("upgrade", "websocket"), std::pair("sec-websocket-version", "13")}) {
+    const auto value = request.header(name);
+    if (!value) return value.error();
+    if (!equals_ignoring_case(*value, wanted)) return Refusal(Rejection::Kind::invalid_header, name);
+  }
+  const auto key = request.header("sec-websocket-key");
+  if (!key) return key.error();
+  return std::nullopt;
+}
+
+}  // namespace
+
+Task<Reply> upgrade(Request& request, std::function<Task<>(WebSocket&)> session) {
+  if (auto refusal = upgrade_refusal(request)) co_return std::unexpected(std::move(*refusal));
+  Response response = empty_response(101);
+  response.upgraded = std::move(session);
+  co_return response;
+}
+
+Task<std::unique_ptr<WebSocket>> accept_websocket(Socket& socket, const Request& request) {
+  auto result = std::make_unique<BeastWebSocket>(socket);
+  const bool is_open = co_await result->accept(request);
+  if (!is_open) result.reset();
+  co_return result;
+}
+
+}  // namespace http

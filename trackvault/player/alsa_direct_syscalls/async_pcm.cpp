@@ -1,0 +1,35 @@
+#include "trackvault/player/alsa_direct_syscalls/async_pcm.h"
+
+namespace trackvault::player::alsa_direct_syscalls {
+
+using audio_common::Task;
+namespace asio = audio_common::asio;
+
+Task<std::expected<void, std::errc>> AsyncPcm::write(const std::int16_t* samples, std::size_t frames, int channels) {
+  while (frames > 0) {
+    const auto written = stream_.writei_frames(samples, frames);
+    if (written) {
+      samples += *written * static_cast<std::size_t>(channels);
+      frames -= *written;
+    } else if (written.error() == std::errc::resource_unavailable_try_again) {
+      co_await readiness_.async_wait(asio::posix::stream_descriptor::wait_write, asio::use_awaitable);
+    } else {
+      co_return std::unexpected(written.error());
+    }
+  }
+  co_return std::expected<void, std::errc>();
+}
+
+Task<> AsyncPcm::drain(audio_common::Clock& clock) {
+  const auto queued = stream_.start();
+  co_await clock.sleep(queued);
+}
+
+Task<std::expected<std::unique_ptr<AsyncPcm>, OpenError>> open_playback_pcm(PcmConfig config) {
+  const auto executor = co_await asio::this_coro::executor;
+  auto stream = co_await audio_common::blocking([config] { return PcmStream::open(config); });
+  if (!stream) co_return std::unexpected(stream.error());
+  co_return std::make_unique<AsyncPcm>(executor, std::move(*stream));
+}
+
+}  // namespace trackvault::player::alsa_direct_syscalls

@@ -1,0 +1,102 @@
+#include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
+
+extern "C" {
+#include <libavcodec/codec_par.h>
+}
+
+#include "trackvault/player/audio_source_decoder/codec.h"
+#include "trackvault/player/audio_source_decoder/container.h"
+
+namespace trackvault::player::audio_source_decoder {
+
+namespace {
+
+constexpr std::size_t most_prefetched_bytes = 100'000;
+
+}  // namespace
+
+AudioSourceDecoder::AudioSourceDecoder() = default;
+AudioSourceDecoder::AudioSourceDecoder(AudioSourceDecoder&&) noexcept = default;
+AudioSourceDecoder& AudioSourceDecoder::operator=(AudioSourceDecoder&&) noexcept = default;
+AudioSourceDecoder::~AudioSourceDecoder() = default;
+
+std::expected<AudioSourceDecoder, DecoderError> AudioSourceDecoder::open(std::unique_ptr<MediaSource> source,
+                                                                         std::string_view extension,
+                                                                         MetadataCallback callback) {
+  auto container = Container::open(std::move(source), extension);
+  if (!container) return std::unexpected(container.error());
+  AudioSourceDecoder decoder;
+  decoder.container_ = std::move(*container);
+  decoder.callback_ = std::move(callback);
+  decoder.report_new_tags();
+  auto codec = Codec::create(decoder.container_->track());
+  if (!codec) return std::unexpected(codec.error());
+  decoder.codec_ = std::move(*codec);
+  return decoder;
+}
+
+void AudioSourceDecoder::report_new_tags() {
+  const auto tags = container_->new_tags();
+  if (tags && callback_) callback_(*tags);
+}
+
+std::expected<std::unique_ptr<Packet>, DecoderError> AudioSourceDecoder::next_packet() {
+  auto packet = container_->next_packet();
+  report_new_tags();
+  return packet;
+}
+
+std::expected<std::chrono::microseconds, DecoderError> AudioSourceDecoder::packet_duration(const Packet& packet) const {
+  const bool is_opus = container_->track().codec_id == AV_CODEC_ID_OPUS;
+  return audio_source_decoder::packet_duration(is_opus, container_->time_base(), packet.ticks, packet.bytes());
+}
+
+std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::decode() {
+  for (;;) {
+    auto block = codec_->next();
+    if (!block || *block) return block;
+    if (ended_) return std::nullopt;
+
+    std::unique_ptr<Packet> packet;
+    if (queued_.empty()) {
+      auto read = next_packet();
+      if (!read) return std::unexpected(read.error());
+      packet = std::move(*read);
+    } else {
+      packet = std::move(queued_.front());
+      queued_.pop_front();
+    }
+    ended_ = !packet;
+    if (const auto sent = codec_->send(packet.get()); !sent) return std::unexpected(sent.error());
+  }
+}
+
+std::expected<AudioSourceDecoder, DecoderError> open_decoder_blocking(const std::string& path,
+                                                                      AudioSourceDecoder::MetadataCallback callback) {
+  auto file = open_file(path);
+  if (!file) return std::unexpected(file.error());
+  const std::string_view extension = std::string_view(path).substr(path.rfind('.') + 1);
+  return AudioSourceDecoder::open(std::move(*file), extension, std::move(callback));
+}
+
+std::expected<AudioSourceDecoder, DecoderError> open_and_prefetch_blocking(
+    std::unique_ptr<MediaSource> source, std::chrono::microseconds target,
+    AudioSourceDecoder::MetadataCallback callback) {
+  auto decoder = AudioSourceDecoder::open(std::move(source), "", std::move(callback));
+  if (!decoder) return decoder;
+  std::chrono::microseconds queued{};
+  std::size_t bytes = 0;
+  while (queued < target && bytes < most_prefetched_bytes) {
+    auto packet = decoder->next_packet();
+    if (!packet) return std::unexpected(packet.error());
+    if (!*packet) break;
+    const auto duration = decoder->packet_duration(**packet);
+    if (!duration) return std::unexpected(duration.error());
+    queued += *duration;
+    bytes += (*packet)->bytes().size();
+    decoder->queued_packets().push_back(std::move(*packet));
+  }
+  return decoder;
+}
+
+}  // namespace trackvault::player::audio_source_decoder

@@ -1,0 +1,297 @@
+#include "trackvault/player/audio_source_decoder/container.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/log.h>
+}
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <limits>
+
+#include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
+#include "trackvault/player/audio_source_decoder/probe.h"
+
+namespace trackvault::player::audio_source_decoder {
+
+namespace {
+
+using enum DecoderError::Kind;
+
+constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
+constexpr std::size_t probe_limit = 64 * 1024;
+constexpr std::size_t most_id3_tags = 8;  // one behind the other
+constexpr int io_buffer_file = 32 * 1024;
+constexpr int io_buffer_live = 2048;
+
+void silence_library() {
+  // Its messages quote outside input and come per damaged frame; the errors that matter are returned.
+  static const bool done = (av_log_set_level(AV_LOG_QUIET), true);
+  static_cast<void>(done);
+}
+
+std::optional<std::string> tag(const AVFormatContext& format, const AVStream& stream, const char* key) {
+  // Ogg keeps the tags with its stream, the others with the file.
+  for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
+    const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
+    if (entry) return entry->value;
+  }
+  return std::nullopt;
+}
+
+// The formats leave a FLAC track's header to its codec.
+void describe_flac(AVCodecParameters& track) {
+  constexpr int stream_info_length = 34;
+  if (track.extradata_size < stream_info_length) return;
+  const std::uint8_t* info = track.extradata;
+  track.sample_rate = info[10] << 12 | info[11] << 4 | info[12] >> 4;
+  const int channels = (info[12] >> 1 & 7) + 1;
+  if (track.ch_layout.nb_channels != channels) av_channel_layout_default(&track.ch_layout, channels);
+}
+
+AVStream* default_track(const AVFormatContext& format) {
+  AVStream* first = nullptr;
+  for (AVStream* stream : std::span(format.streams, format.nb_streams)) {
+    if (stream->codecpar->codec_type != AVMEDIA_TYPE_AUDIO) continue;
+    if (stream->disposition & AV_DISPOSITION_DEFAULT) return stream;
+    if (!first) first = stream;
+  }
+  return first;
+}
+
+}  // namespace
+
+DecoderError from_decoding_error(int code) {
+  std::array<char, AV_ERROR_MAX_STRING_SIZE> text{};
+  av_strerror(code, text.data(), text.size());
+  switch (code) {
+    case AVERROR(EPIPE):
+      return {DecodeUnderrun, ""};
+    case AVERROR_EOF:
+    case AVERROR_INVALIDDATA:
+      return {ProbableDataCorruption, text.data()};
+    case AVERROR(ENOMEM):
+      return {RefusedPotentiallyMalicious, text.data()};
+    default:
+      return {Unsupported, text.data()};
+  }
+}
+
+std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::unique_ptr<MediaSource> source,
+                                                                        std::string_view extension) {
+  silence_library();
+  std::unique_ptr<Container> container(new Container(std::move(source)));
+  const auto format = container->probe(extension);
+  if (!format) return std::unexpected(format.error());
+  if (const auto opened = container->open_format(*format); !opened) return std::unexpected(opened.error());
+  if (const auto selected = container->select_track(); !selected) return std::unexpected(selected.error());
+  return container;
+}
+
+Container::~Container() {
+  avformat_close_input(&format_);
+  if (io_) av_freep(&io_->buffer);
+  avio_context_free(&io_);
+}
+
+// False when the source ends before.
+std::expected<bool, DecoderError> Container::read_head(std::size_t length) {
+  while (head_.size() < length) {
+    const std::size_t old = head_.size();
+    head_.resize(length);
+    const auto count = source_->read(std::span(head_).subspan(old));
+    head_.resize(old + count.value_or(0));
+    if (!count) return std::unexpected(count.error());
+    if (*count == 0) return false;
+  }
+  return true;
+}
+
+std::expected<const char*, DecoderError> Container::probe(std::string_view extension) {
+  const bool seekable = source_->length().has_value();
+  std::uint64_t start = 0;
+  for (std::size_t tags = 0; seekable && tags < most_id3_tags; ++tags) {
+    const auto read = read_head(10);
+    if (!read) return std::unexpected(read.error());
+    const std::size_t tag = id3_tag_length(head_);
+    if (tag == 0) break;
+    start += tag;
+    head_.clear();
+    source_->seek(start);
+  }
+
+  const char* format = nullptr;
+  for (std::size_t length = probe_step; !format && length <= probe_limit; length *= 2) {
+    const auto read = read_head(length);
+    if (!read) return std::unexpected(read.error());
+    // A live stream with a tag in front: only MPEG audio comes that way.
+    format = id3_tag_length(head_) != 0 ? "mp3" : probe_format(head_);
+    if (!*read) break;
+  }
+  if (!format) format = format_of_extension(extension);
+  if (!format) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
+
+  if (seekable) {
+    head_ = {};
+    source_->seek(0);
+  }
+  return format;
+}
+
+std::expected<void, DecoderError> Container::open_format(const char* name) {
+  const AVInputFormat* input = av_find_input_format(name);
+  if (!input) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
+  const bool seekable = source_->length().has_value();
+  const int buffer_size = seekable ? io_buffer_file : io_buffer_live;
+  auto* buffer = static_cast<std::uint8_t*>(av_malloc(buffer_size));
+  io_ = avio_alloc_context(buffer, buffer_size, 0, this, read_callback, nullptr, seekable ? seek_callback : nullptr);
+  format_ = avformat_alloc_context();
+  if (!io_ || !format_) throw std::bad_alloc();
+  io_->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
+  format_->pb = io_;
+  format_->flags |= AVFMT_FLAG_CUSTOM_IO;
+  format_->probesize = probe_limit;
+
+  const int result = avformat_open_input(&format_, "", input, nullptr);
+  if (result < 0) return std::unexpected(failure(result));
+  return {};
+}
+
+// MPEG audio has no header but those of its frames.
+std::expected<void, DecoderError> Container::describe_mpeg(AVCodecParameters& track) {
+  auto packet = next_packet();
+  if (!packet) return std::unexpected(packet.error());
+  const auto header = *packet ? read_mpeg_frame_header((*packet)->bytes()) : std::nullopt;
+  if (!header) return std::unexpected(DecoderError{ProbableDataCorruption, "unknown sample rate"});
+  if (header->layer != 3) track.codec_id = header->layer == 1 ? AV_CODEC_ID_MP1 : AV_CODEC_ID_MP2;
+  track.sample_rate = header->sample_rate;
+  av_channel_layout_default(&track.ch_layout, header->channels);
+  first_packet_ = std::move(*packet);
+  return {};
+}
+
+std::expected<void, DecoderError> Container::select_track() {
+  stream_ = default_track(*format_);
+  if (!stream_) return std::unexpected(DecoderError{ProbableDataCorruption, "no tracks"});
+  for (AVStream* stream : std::span(format_->streams, format_->nb_streams)) {
+    if (stream != stream_) stream->discard = AVDISCARD_ALL;
+  }
+
+  AVCodecParameters& track = *stream_->codecpar;
+  if (track.codec_id == AV_CODEC_ID_FLAC) describe_flac(track);
+  if (track.codec_id == AV_CODEC_ID_MP3 && track.sample_rate == 0) {
+    if (const auto described = describe_mpeg(track); !described) return described;
+  }
+
+  if (track.ch_layout.nb_channels <= 0) {
+    return std::unexpected(DecoderError{ProbableDataCorruption, "unknown channel count"});
+  }
+  if (track.sample_rate <= 0) return std::unexpected(DecoderError{ProbableDataCorruption, "unknown sample rate"});
+  if (track.sample_rate < lowest_sample_rate) {
+    return std::unexpected(DecoderError{Unsupported, "sample rate too low"});
+  }
+  if (stream_->time_base.num <= 0 || stream_->time_base.den <= 0) {
+    return std::unexpected(DecoderError{ProbableDataCorruption, "Unknown time base."});
+  }
+  return {};
+}
+
+// MPEG audio may have anything between its frames: padding, foreign tags, the rest of a broken frame.
+bool Container::is_mpeg_junk(const Packet& packet) const {
+  return stream_->codecpar->codec_id == AV_CODEC_ID_MP3 && !read_mpeg_frame_header(packet.bytes());
+}
+
+std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
+  if (first_packet_) return std::move(first_packet_);
+  auto packet = std::make_unique<Packet>();
+  for (;;) {
+    const int result = av_read_frame(format_, packet->av);
+    if (result < 0) {
+      if (result == AVERROR_EOF && !source_error_) return nullptr;
+      return std::unexpected(failure(result));
+    }
+    const bool wanted = packet->av->stream_index == stream_->index && !is_mpeg_junk(*packet);
+    if (wanted) break;
+    av_packet_unref(packet->av);
+  }
+  if (packet->av->duration > 0) {
+    const TimeBase base = time_base();
+    const auto ticks = av_rescale_q(packet->av->duration, stream_->time_base, {base.numerator, base.denominator});
+    packet->ticks =
+        static_cast<std::uint32_t>(std::min<std::int64_t>(ticks, std::numeric_limits<std::uint32_t>::max()));
+  }
+  return packet;
+}
+
+const AVCodecParameters& Container::track() const { return *stream_->codecpar; }
+
+TimeBase Container::time_base() const {
+  const AVRational base = stream_->time_base;
+  // MPEG audio counts in a unit common to all sample rates, far below a microsecond.
+  if (std::int64_t{base.num} * 1'000'000 < base.den) return {1, std::max(1, stream_->codecpar->sample_rate)};
+  return {base.num, base.den};
+}
+
+std::optional<Tags> Container::new_tags() {
+  const int updated = (format_->event_flags & AVFMT_EVENT_FLAG_METADATA_UPDATED) |
+                      (stream_->event_flags & AVSTREAM_EVENT_FLAG_METADATA_UPDATED);
+  if (!tags_are_new_ && !updated) return std::nullopt;
+  tags_are_new_ = false;
+  format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
+  stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
+  if (av_dict_count(format_->metadata) + av_dict_count(stream_->metadata) == 0) return std::nullopt;
+  return Tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+}
+
+std::optional<std::chrono::seconds> Container::duration() {
+  if (stream_->duration == AV_NOPTS_VALUE && format_->duration == AV_NOPTS_VALUE) {
+    avformat_find_stream_info(format_, nullptr);  // estimates it from the bit rate
+  }
+  std::int64_t seconds = 0;
+  if (stream_->duration != AV_NOPTS_VALUE) {
+    seconds = av_rescale_rnd(stream_->duration, stream_->time_base.num, stream_->time_base.den, AV_ROUND_ZERO);
+  } else if (format_->duration != AV_NOPTS_VALUE) {
+    seconds = format_->duration / AV_TIME_BASE;
+  }
+  if (seconds <= 0) return std::nullopt;
+  return std::chrono::seconds(seconds);
+}
+
+DecoderError Container::failure(int code) {
+  if (source_error_) return *source_error_;
+  return from_decoding_error(code);
+}
+
+int Container::read_callback(void* self, std::uint8_t* buffer, int size) {
+  auto& container = *static_cast<Container*>(self);
+  const std::size_t wanted = static_cast<std::size_t>(size);
+  if (container.replayed_ < container.head_.size()) {
+    const std::size_t count = std::min(wanted, container.head_.size() - container.replayed_);
+    std::memcpy(buffer, container.head_.data() + container.replayed_, count);
+    container.replayed_ += count;
+    if (container.replayed_ == container.head_.size()) container.head_ = {}, container.replayed_ = 0;
+    return static_cast<int>(count);
+  }
+  const auto count = container.source_->read({reinterpret_cast<std::byte*>(buffer), wanted});
+  if (!count) {
+    container.source_error_ = count.error();
+    return AVERROR(EIO);
+  }
+  container.position_ += *count;
+  return *count == 0 ? AVERROR_EOF : static_cast<int>(*count);
+}
+
+std::int64_t Container::seek_callback(void* self, std::int64_t offset, int whence) {
+  auto& container = *static_cast<Container*>(self);
+  const auto length = static_cast<std::int64_t>(*container.source_->length());
+  whence &= ~AVSEEK_FORCE;
+  if (whence == AVSEEK_SIZE) return length;
+  if (whence == SEEK_CUR) offset += static_cast<std::int64_t>(container.position_);
+  if (whence == SEEK_END) offset += length;
+  if (offset < 0 || !container.source_->seek(static_cast<std::uint64_t>(offset))) return AVERROR(EINVAL);
+  container.position_ = static_cast<std::uint64_t>(offset);
+  return offset;
+}
+
+}  // namespace trackvault::player::audio_source_decoder

@@ -1,0 +1,54 @@
+#include "trackvault/player/audio_source_decoder/media_source.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace trackvault::player::audio_source_decoder {
+
+namespace {
+
+// A storage that was pulled or fails says nothing about the file: that is no Unsupported file.
+DecoderError system_error() {
+  const bool storage_failed = errno == EIO || errno == ENODEV || errno == ENXIO || errno == ESTALE;
+  const auto kind = storage_failed ? DecoderError::Kind::FetchEncodedAudio : DecoderError::Kind::Unsupported;
+  return {kind, std::error_code(errno, std::system_category()).message()};
+}
+
+class FileSource final : public MediaSource {
+ public:
+  FileSource(int file, std::uint64_t length) : file_(file), length_(length) {}
+  ~FileSource() override { ::close(file_); }
+
+  std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
+    for (;;) {
+      const ssize_t count = ::read(file_, buffer.data(), buffer.size());
+      if (count >= 0) return static_cast<std::size_t>(count);
+      if (errno != EINTR) return std::unexpected(system_error());
+    }
+  }
+  std::optional<std::uint64_t> length() const override { return length_; }
+  bool seek(std::uint64_t offset) override { return ::lseek(file_, static_cast<off_t>(offset), SEEK_SET) >= 0; }
+
+ private:
+  const int file_;
+  const std::uint64_t length_;
+};
+
+}  // namespace
+
+std::expected<std::unique_ptr<MediaSource>, DecoderError> open_file(const std::string& path) {
+  // Without waiting: a pipe under a track's name would hold the thread for ever.
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return std::unexpected(system_error());
+  struct stat status;
+  if (::fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
+    ::close(file);
+    return std::unexpected(DecoderError{DecoderError::Kind::Unsupported, "not a regular file"});
+  }
+  return std::make_unique<FileSource>(file, static_cast<std::uint64_t>(status.st_size));
+}
+
+}  // namespace trackvault::player::audio_source_decoder
