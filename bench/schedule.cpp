@@ -1,6 +1,7 @@
-// Computing 31 days of a site's schedules. The time for one event (items per second) should stay the same
-// whether the events come from many schedules or from frequent triggers.
+// Computing 31 days of a site's schedules, by number of schedules and by period of their announcements. The time
+// grows with the number of events: items per second fall only as far as sorting and the caches make them.
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 
 #include "cuecaster/model/compute.h"
 
