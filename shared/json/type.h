@@ -67,6 +67,7 @@ struct Type {
     text,
     value,
     object,    // json::Value, json::Object
+    raw,       // json::Raw
     null,      // a record without content that travels as null
     optional,  // std::optional
     pointer,   // std::unique_ptr, std::shared_ptr: travels as what it points to
