@@ -176,6 +176,13 @@ class Site:
             connection.request(method, path, body, headers)
             return Reply(connection.getresponse())
 
+    def expect(self, *request, **more):
+        """A request that has to succeed."""
+        reply = self.http(*request, **more)
+        if not 200 <= reply.status < 300:
+            raise Failed(f'{" ".join(map(str, request[:3]))}: {reply.status} {reply.body.decode(errors="replace")}')
+        return reply
+
     def log(self, unit):
         path = self.directory / f'log/{unit}.log'
         return path.read_text(errors='replace') if path.exists() else ''
