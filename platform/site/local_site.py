@@ -29,13 +29,6 @@ class Failed(Exception):
     """A site that doesn't come up, or a request that it refuses."""
 
 
-def account():
-    """How to be root on the site's machine. Root itself does without a user namespace where there is none to be had."""
-    if os.geteuid() == 0 and subprocess.run(['unshare', '--user', 'true'], stderr=subprocess.DEVNULL, check=False).returncode:
-        return []
-    return ['--map-root-user']
-
-
 class Reply:
     def __init__(self, response):
         self.status, self.headers, self.body = response.status, response.headers, response.read()
@@ -101,15 +94,15 @@ class Site:
         self._clear_run()
         self._write_settings()
         # The first program ends with this process, and everything on the site's machine with the second.
-        command = ['setpriv', '--pdeathsig', 'KILL', 'unshare', *account(), '--mount', '--pid', '--mount-proc', '--fork', '--kill-child',
-                   '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
+        command = ['setpriv', '--pdeathsig', 'KILL', 'unshare', '--map-root-user', '--mount', '--pid', '--mount-proc', '--fork',
+                   '--kill-child', '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
         with open(self.directory / 'log/site.log', 'w') as log:
             self._machine = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=log,
                                              start_new_session=True)
         if self._machine.stdout.readline() != b'up\n':
             reason = (self.log('site') or 'no reason given').strip().splitlines()[-1]
             if reason.startswith('unshare:'):
-                reason += '. It needs namespaces: allow them (sysctl kernel.unprivileged_userns_clone=1) or be root.'
+                reason += '. It needs namespaces: allow them with sysctl kernel.unprivileged_userns_clone=1.'
             raise Failed(f'The site did not come up: {reason}')
 
     def close(self):
