@@ -101,6 +101,8 @@ class Site:
                                              start_new_session=True)
         if self._machine.stdout.readline() != b'up\n':
             reason = (self.log('site') or 'no reason given').strip().splitlines()[-1]
+            if reason.startswith('unshare:'):
+                reason += '. It needs namespaces: allow them with sysctl kernel.unprivileged_userns_clone=1.'
             raise Failed(f'The site did not come up: {reason}')
 
     def close(self):
@@ -175,6 +177,13 @@ class Site:
         with contextlib.closing(_UnixConnection(self.connect(socket_name, timeout), timeout)) as connection:
             connection.request(method, path, body, headers)
             return Reply(connection.getresponse())
+
+    def expect(self, *request, **more):
+        """A request that has to succeed."""
+        reply = self.http(*request, **more)
+        if not 200 <= reply.status < 300:
+            raise Failed(f'{" ".join(map(str, request[:3]))}: {reply.status} {reply.body.decode(errors="replace")}')
+        return reply
 
     def log(self, unit):
         path = self.directory / f'log/{unit}.log'

@@ -5,6 +5,7 @@ import signal
 import socket
 import sys
 
+import sample
 from local_site import SOURCE, Failed, Site
 
 
@@ -21,6 +22,8 @@ def main():
     port = free_port()
     with Site(SOURCE / 'build/site', port=port) as site:
         states = site.ask('states')
+        if all(states.get(f'{name}.service', {}).get('state') == 'active' for name in ('trackvault', 'cuecaster')):
+            sample.fill(site)
         print(f'Site {site.id} is up. Ctrl-C ends it.\n')
         for name in sorted(name for name in states if name.endswith('.socket')):
             service = name.removesuffix('.socket')
