@@ -10,10 +10,10 @@
 // The vocabulary of descriptions (record.h):
 //   record(name, open | closed, fields...)   open skips unknown keys, closed refuses them
 //   variant_record("Event::Interval", ...)   the same for a record that is a choice's variant with fields
+//   variant_tuple("Method::X", &T::a, ...)   a variant whose content is an array of its members and nothing else
 //   member(key, &T::m)                       required; a std::optional may be missing or null, and is written as null
 //   member(key, &T::m, defaulted)            may be missing, also at the end of an array: the member keeps what a fresh
-//   T
-//                                            holds; null is an error unless the member is a std::optional
+//                                            T holds; null is an error unless the member is a std::optional
 //   member(key, &T::m, omitted)              a std::optional that is left out when absent instead of written as null
 //   member(key, &T::m, mandatory)            a std::optional whose key must be there; null means absent
 //   flattened(&T::m)                         a record, a choice (internal or adjacent) or a json::Object whose members
@@ -23,18 +23,17 @@
 //                                            tagging: external, internal("type"), adjacent("kind", "data"), untagged.
 //                                            adjacent("kind", "data", open) skips other members, else they are refused.
 //                                            An empty struct without a description is a variant without content.
-//   unit                                     an empty struct that travels as null: as a variant its content is null
-//   variant_tuple("Method::X", &T::a, &T::b) a variant whose content is an array and nothing else
+//   unit                                     an empty struct that travels as null: a variant whose content is null
 //   wrapped(&T::m)                           T travels as its only member does (identifiers); also as a map's key
 //   text<T>(expectation, parse, print)       a string with a form of its own; also as a map's key.
-//                                            parse: std::expected<T, std::string>(std::string_view), print:
-//                                            std::string(const T&)
+//                                            parse: std::expected<T, std::string>(std::string_view)
+//                                            print: std::string(const T&)
 //   through<T, Wire>(from, to)               T travels as the record Wire does (checks, random defaults, odd shapes).
 //                                            from: std::expected<T, std::string>(Wire&&), to: Wire(const T&)
 // Known by themselves: bool, integers, float, double, std::string, std::optional, std::vector, std::set,
 // std::unordered_set, std::map and std::unordered_map with text keys, std::unique_ptr, std::shared_ptr<const T>,
 // json::Value, json::Object, json::Array. A pointer travels as what it points to and is never null after a read; a
-// record that may hold itself says std::optional<std::unique_ptr<T>>. A std::uint8_t is a number.
+// record that may hold itself says std::optional<std::unique_ptr<T>>.
 //
 // All functions are free of state: any thread may call them.
 #pragma once

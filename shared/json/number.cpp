@@ -75,6 +75,12 @@ long long magnitude(std::string_view text) {
 
 }  // namespace
 
+Number number_of(const Value& value) {
+  if (const auto u = value.u64()) return {.kind = Number::Kind::u64, .u64 = *u};
+  if (const auto i = value.i64()) return {.kind = Number::Kind::i64, .i64 = *i};
+  return {.kind = Number::Kind::f64, .f64 = value.number().value_or(0)};
+}
+
 char* print(char* to, double d) { return print_float(to, d); }
 char* print(char* to, float f) { return print_float(to, f); }
 

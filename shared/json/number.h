@@ -20,6 +20,7 @@ struct Number {
   double as_double() const { return kind == Kind::u64 ? u64 : kind == Kind::i64 ? i64 : f64; }
   Value value() const { return kind == Kind::u64 ? Value(u64) : kind == Kind::i64 ? Value(i64) : Value(f64); }
 };
+Number number_of(const Value& value);  // which is one
 
 inline constexpr std::size_t number_size = 32;  // characters that a printed number needs at most
 

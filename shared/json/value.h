@@ -10,7 +10,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <variant>
 #include <vector>
 
 namespace json {
@@ -47,39 +46,50 @@ class Object {
   std::vector<Member> members_;
 };
 
+// 16 bytes: the small ones stand in the value itself, the others behind a pointer; empty ones need no memory at all.
 class Value {
  public:
+  enum class Kind : std::uint8_t { null, boolean, u64, i64, f64, string, array, object };
+
   Value() = default;  // null
   Value(std::nullptr_t) {}
-  Value(std::same_as<bool> auto b) : data_(b) {}
-  Value(std::unsigned_integral auto n) requires(!std::same_as<decltype(n), bool>) : data_(std::uint64_t{n}) {}
+  Value(std::same_as<bool> auto b) : kind_(Kind::boolean) { boolean_ = b; }
   // Numbers that are not negative are held unsigned, so that equal numbers compare equal.
-  Value(std::signed_integral auto n) {
-    if (n < 0)
-      data_ = std::int64_t{n};
-    else
-      data_ = static_cast<std::uint64_t>(n);
-  }
-  Value(double d) : data_(d) {}
-  Value(std::string s) : data_(std::move(s)) {}
-  Value(std::string_view s) : data_(std::string(s)) {}
-  Value(const char* s) : data_(std::string(s)) {}
-  Value(Array a) : data_(std::move(a)) {}
-  Value(Object o) : data_(std::move(o)) {}
+  template <std::integral N>
+  requires(!std::same_as<N, bool>) Value(N n)
+      : kind_(n < 0 ? Kind::i64 : Kind::u64), u64_(static_cast<std::uint64_t>(n)) {}
+  Value(double d) : kind_(Kind::f64), f64_(d) {}
+  Value(std::string s);
+  Value(std::string_view s);
+  Value(const char* s) : Value(std::string_view(s)) {}
+  Value(Array a);
+  Value(Object o);
   template <class T>
   Value(const std::optional<T>& o) {
     if (o) *this = Value(*o);
   }
 
-  bool is_null() const { return std::holds_alternative<std::monostate>(data_); }
+  Value(const Value& other);
+  Value(Value&& other) noexcept : kind_(std::exchange(other.kind_, Kind::null)), u64_(other.u64_) {}
+  Value& operator=(Value other) noexcept {
+    std::swap(kind_, other.kind_);
+    std::swap(u64_, other.u64_);
+    return *this;
+  }
+  ~Value() {
+    if (kind_ >= Kind::string) destroy();
+  }
+
+  Kind kind() const { return kind_; }
+  bool is_null() const { return kind_ == Kind::null; }
   // Null pointers where the value is of another kind.
-  const bool* boolean() const { return std::get_if<bool>(&data_); }
-  const std::string* string() const { return std::get_if<std::string>(&data_); }
-  const Array* array() const { return std::get_if<Array>(&data_); }
-  const Object* object() const { return std::get_if<Object>(&data_); }
-  std::string* string() { return std::get_if<std::string>(&data_); }
-  Array* array() { return std::get_if<Array>(&data_); }
-  Object* object() { return std::get_if<Object>(&data_); }
+  const bool* boolean() const { return kind_ == Kind::boolean ? &boolean_ : nullptr; }
+  const std::string* string() const;
+  const Array* array() const;
+  const Object* object() const;
+  std::string* string();
+  Array* array();
+  Object* object();
   // Empty where the value is no integer (1.0 is none) or does not fit.
   std::optional<std::uint64_t> u64() const;
   std::optional<std::int64_t> i64() const;
@@ -91,13 +101,21 @@ class Value {
     return o ? o->find(key) : nullptr;
   }
 
-  bool operator==(const Value&) const = default;
-
-  using Data = std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>;
-  const Data& data() const { return data_; }
+  bool operator==(const Value&) const;
 
  private:
-  Data data_;
+  void destroy();
+
+  Kind kind_ = Kind::null;
+  union {
+    std::uint64_t u64_ = 0;
+    std::int64_t i64_;
+    double f64_;
+    bool boolean_;
+    std::string* string_;  // null pointer: empty
+    Array* array_;
+    Object* object_;
+  };
 };
 
 }  // namespace json

@@ -4,7 +4,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <variant>
 
 #include "json/error.h"
 #include "json/number.h"
@@ -31,8 +30,7 @@ class ValueSource {
   Kind peek() const {
     constexpr Kind kinds[] = {Kind::null,   Kind::boolean, Kind::number, Kind::number,
                               Kind::number, Kind::string,  Kind::array,  Kind::object};
-    static_assert(std::size(kinds) == std::variant_size_v<Value::Data>);
-    return kinds[at_->data().index()];
+    return kinds[static_cast<std::size_t>(at_->kind())];
   }
 
   bool null() { return true; }
@@ -41,12 +39,7 @@ class ValueSource {
     return true;
   }
   bool number(Number& n) {
-    if (const auto* u = std::get_if<std::uint64_t>(&at_->data()))
-      n = {.kind = Number::Kind::u64, .u64 = *u};
-    else if (const auto* i = std::get_if<std::int64_t>(&at_->data()))
-      n = {.kind = Number::Kind::i64, .i64 = *i};
-    else
-      n = {.kind = Number::Kind::f64, .f64 = std::get<double>(at_->data())};
+    n = number_of(*at_);
     return true;
   }
   bool string(std::string_view& s) {

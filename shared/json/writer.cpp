@@ -248,32 +248,35 @@ void Writer::write(const Type& type, const void* o) {
 }
 
 void Writer::write(const Value& value) {
-  if (value.is_null())
-    out_ += "null";
-  else if (const auto* b = value.boolean())
-    out_ += *b ? "true" : "false";
-  else if (const auto* s = value.string())
-    append_string(out_, *s);
-  else if (const auto* u = std::get_if<std::uint64_t>(&value.data()))
-    append_number(out_, *u);
-  else if (const auto* i = std::get_if<std::int64_t>(&value.data()))
-    append_number(out_, *i);
-  else if (const auto* d = std::get_if<double>(&value.data()))
-    append_number(out_, *d);
-  else if (const auto* elements = value.array()) {
-    array([&] {
-      for (const Value& e : *elements) {
-        element();
-        write(e);
-      }
-    });
-  } else {
-    object(true, [&] {
-      for (const auto& [k, v] : *value.object()) {
-        key(k);
-        write(v);
-      }
-    });
+  switch (value.kind()) {
+    case Value::Kind::null:
+      out_ += "null";
+      return;
+    case Value::Kind::boolean:
+      out_ += *value.boolean() ? "true" : "false";
+      return;
+    case Value::Kind::u64:
+      return append_number(out_, *value.u64());
+    case Value::Kind::i64:
+      return append_number(out_, *value.i64());
+    case Value::Kind::f64:
+      return append_number(out_, *value.number());
+    case Value::Kind::string:
+      return append_string(out_, *value.string());
+    case Value::Kind::array:
+      return array([&] {
+        for (const Value& e : *value.array()) {
+          element();
+          write(e);
+        }
+      });
+    case Value::Kind::object:
+      return object(true, [&] {
+        for (const auto& [k, v] : *value.object()) {
+          key(k);
+          write(v);
+        }
+      });
   }
 }
 

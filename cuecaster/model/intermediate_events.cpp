@@ -1,0 +1,57 @@
+// The part of a computation that people look at: where each event comes from, and what of it lies on the day.
+#include <algorithm>
+
+#include "cuecaster/model/compute.h"
+#include "cuecaster/model/errors.h"
+
+namespace cuecaster::model {
+
+namespace {
+
+std::vector<std::string> trace_of(const Origin* origin) {
+  std::vector<std::string> trace;
+  for (; origin; origin = origin->reference) {
+    const std::string kind = origin->event_id ? "AbsoluteEvents/" + *origin->event_id : "RelativeEvents";
+    trace.push_back(
+        fmt::format("/configuration/schedules/{}/entries/{}/events/{}", *origin->schedule_id, *origin->entry_id, kind));
+  }
+  std::ranges::reverse(trace);
+  return trace;
+}
+
+void clip_to(Date day, IntermediateEvent& event) {
+  if (!event.end) {
+    if (event.start.date == day) event.actual_start = event.start;
+    return;
+  }
+  if (event.end->date < day || event.start.date > day || event.start > *event.end) return;
+  event.actual_start = std::max(event.start, DateTime{day, {}});
+  event.actual_end = std::min(*event.end, DateTime{day + std::chrono::days(1), {}});
+}
+
+}  // namespace
+
+std::expected<void, ApiError> ComputeContext::compute_schedule_events(Date day, std::string_view schedule_id,
+                                                                      std::vector<IntermediateEvent>& events,
+                                                                      bool trace, bool clip) {
+  const std::string id(schedule_id);
+  const auto occurrences = occurrences_.on(day, id);
+  if (!occurrences) return std::unexpected(occurrences.error());
+  if (events.size() + (*occurrences)->size() > most_occurrences) {
+    return std::unexpected(too_many_events_error(id, most_occurrences));
+  }
+  for (const Occurrence& occurrence : **occurrences) {
+    IntermediateEvent& event = events.emplace_back();
+    event.start = occurrence.start;
+    event.end = occurrence.end;
+    event.trigger_period_seconds = occurrence.trigger_period_seconds;
+    event.trigger_delay_seconds = occurrence.trigger_delay_seconds;
+    event.activity_ids = occurrence.origin->entry->activity_ids;
+    event.default_index = occurrence.origin->entry->default_index;
+    if (trace) event.trace = trace_of(occurrence.origin);
+    if (clip) clip_to(day, event);
+  }
+  return {};
+}
+
+}  // namespace cuecaster::model
