@@ -4,7 +4,8 @@
 // that arrives on its return topic. Loop thread only. Its requests hold what they need: the client
 // may be replaced while they wait.
 //
-//   const auto urls = co_await client.call<GetTrackUrlsReturn>(CenterMethod(GetTrackUrls{ids}));
+//   const CenterMethod method = GetTrackUrls{ids};
+//   const auto urls = co_await client.call<GetTrackUrlsReturn>(method);
 #pragma once
 
 #include <expected>
