@@ -241,7 +241,10 @@ std::optional<Tags> Container::new_tags() {
   format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
   stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
   if (av_dict_count(format_->metadata) + av_dict_count(stream_->metadata) == 0) return std::nullopt;
-  return Tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+  Tags tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+  // Some formats would append the next song's tags to these.
+  av_dict_free(&stream_->metadata);
+  return tags;
 }
 
 std::optional<std::chrono::seconds> Container::duration() {
