@@ -47,6 +47,7 @@ TEST(Record, NamesTheFirstFaultOfAText) {
       {R"({"port":1})", "missing field `must` at line 1 column 10"},
       {R"({"name":"x"})", "missing field `port` at line 1 column 12"},
       {R"({"port":1,"port":1})", "duplicate field `port` at line 1 column 16"},
+      {R"({"name":null,"port":1,"name":null})", "duplicate field `name` at line 1 column 29"},
       {R"({"port":"1"})", "invalid type: string \"1\", expected u64 at line 1 column 11"},
       {R"({"port":[)", "invalid type: sequence, expected u64 at line 1 column 9"},
       {R"({"Port":tru})", "expected ident at line 1 column 12"},
