@@ -11,9 +11,7 @@ namespace audio_common {
 
 namespace {
 
-[[noreturn]] void throw_cancelled() {
-  throw boost::system::system_error(asio::error::operation_aborted);
-}
+[[noreturn]] void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 void end_on_fault(const std::exception_ptr& exception) {
   if (!exception) return;

@@ -33,7 +33,8 @@ using Task = asio::awaitable<T>;
 // Wakes tasks that wait for a condition: `while (!condition) co_await wakeup.wait();`
 class Wakeup {
  public:
-  explicit Wakeup(asio::any_io_executor executor) : timer_(std::move(executor), asio::steady_timer::time_point::max()) {}
+  explicit Wakeup(asio::any_io_executor executor)
+      : timer_(std::move(executor), asio::steady_timer::time_point::max()) {}
   Task<> wait();
   void notify_one() { timer_.cancel_one(); }
   void notify_all() { timer_.cancel(); }
@@ -230,23 +231,23 @@ auto blocking(F function) -> Task<std::invoke_result_t<F&>> {
     const asio::any_io_executor loop = asio::get_associated_executor(handler);
     auto executor = asio::prefer(loop, asio::execution::outstanding_work.tracked);
     auto work = begin_pool_work(loop);
-    asio::post(blocking_pool(), [&, work = std::move(work), executor = std::move(executor),
-                                 handler = std::move(handler)]() mutable {
-      try {
-        if constexpr (is_void) {
-          function();
-          result.emplace();
-        } else {
-          result.emplace(function());
-        }
-      } catch (...) {
-        failure = std::current_exception();
-      }
-      // The task may end, and the loop with it, before this thread has left: the work is given back last.
-      const PoolWork until_done = std::move(work);
-      const auto resume_on = std::move(executor);
-      asio::post(resume_on, std::move(handler));
-    });
+    asio::post(blocking_pool(),
+               [&, work = std::move(work), executor = std::move(executor), handler = std::move(handler)]() mutable {
+                 try {
+                   if constexpr (is_void) {
+                     function();
+                     result.emplace();
+                   } else {
+                     result.emplace(function());
+                   }
+                 } catch (...) {
+                   failure = std::current_exception();
+                 }
+                 // The task may end, and the loop with it, before this thread has left: the work is given back last.
+                 const PoolWork until_done = std::move(work);
+                 const auto resume_on = std::move(executor);
+                 asio::post(resume_on, std::move(handler));
+               });
   };
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(initiate, asio::use_awaitable);
   if (failure) std::rethrow_exception(failure);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <openssl/sha.h>
 #include <sys/random.h>
 
 #include "audio_common/logging.h"
@@ -73,11 +72,6 @@ UuidFault find_fault(std::string_view whole) {
   }
 }
 
-void set_version(Uuid& uuid, int version) {
-  uuid.bytes[6] = (uuid.bytes[6] & 0x0F) | version << 4;
-  uuid.bytes[8] = (uuid.bytes[8] & 0x3F) | 0x80;
-}
-
 }  // namespace
 
 std::string text(const Uuid& uuid) {
@@ -139,18 +133,17 @@ Uuid random_uuid() {
   Uuid uuid;
   if (::getrandom(uuid.bytes.data(), uuid.bytes.size(), 0) != ssize_t(uuid.bytes.size()))
     fatal("The system gives no random numbers");
-  set_version(uuid, 4);
+  uuid.bytes[6] = (uuid.bytes[6] & 0x0F) | 0x40;
+  uuid.bytes[8] = (uuid.bytes[8] & 0x3F) | 0x80;
   return uuid;
 }
 
 Uuid named_uuid(const Uuid& name_space, std::string_view name) {
-  std::string input(name_space.bytes.begin(), name_space.bytes.end());
-  input += name;
-  std::uint8_t digest[SHA_DIGEST_LENGTH];
-  SHA1(reinterpret_cast<const std::uint8_t*>(input.data()), input.size(), digest);
+  boost::uuids::uuid space;
+  std::ranges::copy(name_space.bytes, space.begin());
+  const boost::uuids::uuid named = boost::uuids::name_generator_sha1(space)(name.data(), name.size());
   Uuid uuid;
-  std::copy_n(digest, uuid.bytes.size(), uuid.bytes.begin());
-  set_version(uuid, 5);
+  std::ranges::copy(named, uuid.bytes.begin());
   return uuid;
 }
 
