@@ -7,6 +7,7 @@
 // its own before awaiting with it.
 #pragma once
 
+#include <atomic>
 #include <boost/asio/any_io_executor.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -20,6 +21,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <variant>
 
@@ -217,8 +219,10 @@ auto blocking(F function) -> Task<std::invoke_result_t<F&>> {
   constexpr bool is_void = std::is_void_v<Result>;
   std::optional<std::conditional_t<is_void, std::monostate, Result>> result;
   std::exception_ptr failure;
+  std::atomic<bool> left = false;
   auto initiate = [&](auto handler) {
-    auto executor = asio::prefer(asio::get_associated_executor(handler), asio::execution::outstanding_work.tracked);
+    asio::any_io_executor executor =
+        asio::prefer(asio::get_associated_executor(handler), asio::execution::outstanding_work.tracked);
     asio::post(blocking_pool(), [&, executor, handler = std::move(handler)]() mutable {
       try {
         if constexpr (is_void) {
@@ -231,9 +235,13 @@ auto blocking(F function) -> Task<std::invoke_result_t<F&>> {
         failure = std::current_exception();
       }
       asio::post(executor, std::move(handler));
+      executor = {};
+      left = true;
     });
   };
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(initiate, asio::use_awaitable);
+  // The pool's thread may still be on its way out of post(), which uses the io_context; the caller may end that.
+  while (!left) std::this_thread::yield();
   if (failure) std::rethrow_exception(failure);
   if constexpr (!is_void) co_return std::move(*result);
 }
