@@ -30,7 +30,8 @@ endif()
 
 add_library(house INTERFACE)
 target_include_directories(house INTERFACE ${CMAKE_SOURCE_DIR}/shared ${CMAKE_SOURCE_DIR})
-target_compile_options(house INTERFACE -Wall -Wextra -Wno-missing-field-initializers -Werror)
+target_compile_options(house INTERFACE -Wall -Wextra -Wno-missing-field-initializers -Werror
+  $<$<COMPILE_LANGUAGE:CXX>:-Wno-mismatched-new-delete>)  # GCC 12's false alarm about Asio's coroutine frames
 # Asio and Beast are compiled once, in audio_common and http.
 target_compile_definitions(house INTERFACE
   BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION BOOST_ASIO_NO_DEPRECATED)
