@@ -23,6 +23,8 @@ inline constexpr struct Defaulted {
 } defaulted;
 inline constexpr struct Omitted {
 } omitted;
+inline constexpr struct Unwritten {
+} unwritten;
 inline constexpr struct Mandatory {
 } mandatory;
 
@@ -52,6 +54,12 @@ template <class T, class M>
 constexpr Field member(std::string_view key, std::optional<M> T::*m, Omitted) {
   Field field = member(key, m);
   field.omitted = true;
+  return field;
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m, Unwritten) {
+  Field field = member(key, m, defaulted);
+  field.unwritten = true;
   return field;
 }
 template <class T, class M>
