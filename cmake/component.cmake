@@ -30,7 +30,8 @@ endif()
 
 add_library(house INTERFACE)
 target_include_directories(house INTERFACE ${CMAKE_SOURCE_DIR}/shared ${CMAKE_SOURCE_DIR})
-target_compile_options(house INTERFACE -Wall -Wextra -Wno-missing-field-initializers -Werror)
+target_compile_options(house INTERFACE -Wall -Wextra -Wno-missing-field-initializers -Werror
+  $<$<COMPILE_LANGUAGE:CXX>:-Wno-mismatched-new-delete>)  # GCC 12's false alarm about Asio's coroutine frames
 # Asio and Beast are compiled once, in audio_common and http.
 target_compile_definitions(house INTERFACE
   BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION BOOST_ASIO_NO_DEPRECATED)
@@ -59,11 +60,16 @@ function(add_component name)
   endif()
 endfunction()
 
+# What a site needs, without tests and benchmarks.
+add_custom_target(programs)
+
 function(add_program name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   add_executable(${name} main.cpp)
   target_link_libraries(${name} PRIVATE house ${ARG_LINKS})
   target_precompile_headers(${name} REUSE_FROM precompiled)
+  install(TARGETS ${name})
+  add_dependencies(programs ${name})
 endfunction()
 
 function(add_component_tests name)

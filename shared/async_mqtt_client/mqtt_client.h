@@ -64,6 +64,10 @@ struct MqttConnectOptions {
   // Absent: the first failure ends the client.
   std::optional<std::chrono::milliseconds> reconnect_delay = std::chrono::seconds(1);
   std::optional<Will> will;
+  // QoS 2 publishes under way at once; the others wait their turn. Brokers allow 20 unless configured
+  // otherwise, a QoS 1 publish counts among them while it is handled, and one too many is acknowledged
+  // but lost, before the broker ends the connection.
+  std::size_t most_exactly_once = 19;
   // The broker came back without what it had stored for this client. Subscriptions and unfinished
   // exchanges are renewed by the client itself; retained messages that were already acknowledged
   // are the owner's to publish again. Called on the loop thread; it may submit requests, and must
@@ -84,11 +88,12 @@ class Request {
   // Waits for the end of the exchange: the written PUBLISH for QoS 0, else PUBACK, PUBCOMP, SUBACK
   // or UNSUBACK. Fails when the broker refused a filter, when the request could not be sent and was
   // not to be kept, and when the client ended first.
-  Task<std::expected<void, std::string>> done() const;
+  Task<std::expected<void, std::string>> done() const { return wait(outcome_); }
 
  private:
   friend class Exchanges;
   struct Outcome;
+  static Task<std::expected<void, std::string>> wait(std::shared_ptr<Outcome> outcome);
   explicit Request(std::shared_ptr<Outcome> outcome) : outcome_(std::move(outcome)) {}
   std::shared_ptr<Outcome> outcome_;
 };
@@ -121,7 +126,7 @@ class MqttClient {
   void disconnect();
 
  private:
-  std::unique_ptr<Session> session_;
+  std::shared_ptr<Session> session_;
 };
 
 }  // namespace async_mqtt_client

@@ -51,15 +51,15 @@ constexpr Field member(std::string_view key, M T::*m, Defaulted) {
   return field;
 }
 template <class T, class M>
-constexpr Field member(std::string_view key, std::optional<M> T::*m, Omitted) {
-  Field field = member(key, m);
-  field.omitted = true;
-  return field;
-}
-template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m, Unwritten) {
   Field field = member(key, m, defaulted);
   field.unwritten = true;
+  return field;
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, std::optional<M> T::*m, Omitted) {
+  Field field = member(key, m);
+  field.omitted = true;
   return field;
 }
 template <class T, class M>
