@@ -362,7 +362,7 @@ TEST(Hooks, GiveATypeAFormOfItsOwn) {
 
 TEST(Maps, TakeAnyTextForAKeyAndTheLastOfTwins) {
   expect_from_text<std::map<Even, Row>>({
-      {R"({"10":{"id":"a","trackId":1},"8":[2],"10":{"trackId":3}})", "invalid length 1, expected struct Row"},
+      {R"({"10":{"id":"a","trackId":1},"10":{"trackId":3}})", R"({"10":{"id":"fresh","trackId":3}})"},
   });
   expect_from_text<std::map<Even, std::vector<int>>>({
       {R"({"10":[1],"8":[2],"10":[3]})", R"({"8":[2],"10":[3]})"},
