@@ -198,10 +198,8 @@ TEST_F(Player, FindsAStationBehindItsPlaylistAndPlaysWhatItSends) {
   EXPECT_EQ(std::ranges::count(events, metadata), 1);
   std::erase_if(events, [](const std::string& event) { return event.starts_with(R"({"Metadata")"); });
   const auto streaming = [](const std::string& kind) { return R"({"StreamingStatus":{"kind":")" + kind + "\"}}"; };
-  const std::string reason = R"x({"StreamingStatus":{"data":"FetchEncodedAudio(\"stream ended\", false)",
-                    "kind" : "Error"
-}
-})x";
+  const std::string reason =
+      R"x({"StreamingStatus":{"data":"FetchEncodedAudio(\"stream ended\", false)","kind":"Error"}})x";
   EXPECT_EQ(events,
             (std::vector<std::string>{R"({"DizoSourceName":"bar"})", pending, pending, streaming("ParsingPlaylist"),
                                       streaming("Connecting"), streaming("Buffering"), playing, streaming("Playing"),
