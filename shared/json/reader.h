@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "json/number.h"
+#include "json/raw.h"
 #include "json/source.h"
 #include "json/type.h"
 #include "json/value.h"
@@ -142,6 +143,8 @@ bool Reader<Source>::read(const Type& type, void* o) {
       return in_.value(*static_cast<Value*>(o));
     case Shape::object:
       return object(*static_cast<Object*>(o));
+    case Shape::raw:
+      return in_.raw(static_cast<Raw*>(o)->text);
     case Shape::null:
       return no_content("unit");
     case Shape::optional:

@@ -442,6 +442,13 @@ bool TextSource::object(Value& value) {
   return next == Next::over;
 }
 
+bool TextSource::raw(std::string& text) {
+  const Mark begin = mark();
+  if (!skip()) return false;
+  text.assign(begin, at_);
+  return true;
+}
+
 TextSource::Mark TextSource::mark() {
   space();
   return at_;

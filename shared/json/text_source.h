@@ -4,9 +4,9 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
-#include <deque>
 
 #include "json/error.h"
 #include "json/number.h"
@@ -65,6 +65,7 @@ class TextSource {
 
   bool skip();
   bool value(Value& value);
+  bool raw(std::string& text);  // as it stands
 
   Mark mark();  // of the value that comes next
   // Stands at the mark again, while in scope. The faults found there are reported where the source stood before:

@@ -15,6 +15,7 @@
 #include <variant>
 #include <vector>
 
+#include "json/raw.h"
 #include "json/type.h"
 #include "json/value.h"
 
@@ -326,6 +327,8 @@ Type make_type() {
     return {.shape = Type::Shape::value};
   } else if constexpr (std::same_as<T, Object>) {
     return {.shape = Type::Shape::object};
+  } else if constexpr (std::same_as<T, Raw>) {
+    return {.shape = Type::Shape::raw};
   } else if constexpr (is_optional<T>) {
     return types::optional<T>();
   } else if constexpr (types::is_pointer<T>) {

@@ -9,7 +9,9 @@
 #include "json/number.h"
 #include "json/source.h"
 #include "json/type.h"
+#include "json/types.h"
 #include "json/value.h"
+#include "json/write.h"
 
 namespace json {
 
@@ -49,6 +51,11 @@ class ValueSource {
   }
   bool value(Value& value) {
     value = *at_;
+    return true;
+  }
+  bool raw(std::string& text) {
+    text.clear();
+    append(text, type_of<Value>, at_, {});
     return true;
   }
 

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "json/number.h"
+#include "json/read.h"
+#include "json/types.h"
 #include "json/wording.h"
 
 namespace json {
@@ -144,6 +146,14 @@ void Writer::number(const void* o) {
   number(load<N>(o));
 }
 
+void Writer::raw(std::string_view text) {
+  if (!format_.pretty && !format_.sorted) return out_.put(text);
+  Value value;
+  Error error;
+  read_text(text, type_of<Value>, &value, error);
+  write(value);
+}
+
 void Writer::write(const Type& type, const void* o) {
   switch (type.shape) {
     case Shape::boolean:
@@ -175,6 +185,8 @@ void Writer::write(const Type& type, const void* o) {
       return out_.put_string(*static_cast<const std::string*>(o));
     case Shape::value:
       return write(*static_cast<const Value*>(o));
+    case Shape::raw:
+      return raw(static_cast<const Raw*>(o)->text);
     case Shape::null:
       out_.put("null");
       return;
@@ -374,7 +386,7 @@ void Writer::fields(const Type& type, const void* o) {
 void Writer::field(const Field& field, const void* o) {
   const void* const at = static_cast<const char*>(o) + field.offset;
   if (field.part) return members(*field.type, at);
-  if (field.omitted && !field.type->holder.get(at)) return;
+  if (field.unwritten || (field.omitted && !field.type->holder.get(at))) return;
   key(field);
   write(*field.type, at);
 }

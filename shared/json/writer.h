@@ -34,6 +34,7 @@ class Writer {
   };
 
   void write(const Value& value);
+  void raw(std::string_view text);
   void list(const Type& type, const void* o);
   void choice(const Type& type, const void* o);
 
