@@ -5,6 +5,8 @@
 #include <cstring>
 #include <fmt/format.h>
 
+#include "audio_common/utf8.h"
+
 namespace async_mqtt_client {
 
 namespace {
@@ -57,22 +59,14 @@ std::unexpected<std::string> malformed(const Packet& packet) {
 
 // Brokers end the connection for ill-formed texts, control characters and non-characters.
 bool is_clean_text(std::string_view text) {
-  for (std::size_t i = 0; i < text.size();) {
-    const auto lead = static_cast<unsigned char>(text[i]);
-    const unsigned length = lead < 0x80 ? 1 : lead < 0xC2 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF5 ? 4 : 0;
-    if (length == 0 || i + length > text.size()) return false;
-    std::uint32_t code = length == 1 ? lead : lead & (0x7F >> length);
-    for (unsigned k = 1; k < length; ++k) {
-      const auto next = static_cast<unsigned char>(text[i + k]);
-      if ((next & 0xC0) != 0x80) return false;
-      code = code << 6 | (next & 0x3F);
-    }
-    const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
-    const bool surrogate = code >= 0xD800 && code <= 0xDFFF;
+  while (!text.empty()) {
+    const auto character = audio_common::decode_utf8(text);
+    if (!character) return false;
+    const std::uint32_t code = character->code;
     const bool control = code < 0x20 || (code >= 0x7F && code < 0xA0);
     const bool no_character = (code & 0xFFFE) == 0xFFFE || (code >= 0xFDD0 && code <= 0xFDEF);
-    if (overlong || surrogate || code > 0x10FFFF || control || no_character) return false;
-    i += length;
+    if (control || no_character) return false;
+    text.remove_prefix(character->length);
   }
   return true;
 }

@@ -5,6 +5,7 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/write.hpp>
 
+#include "audio_common/at_end.h"
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
 
@@ -28,18 +29,6 @@ std::string refusal(std::uint8_t return_code) {
                      return_code < reasons.size() ? reasons[return_code] : "unknown reason", return_code);
 }
 
-// Runs at the end of its scope, also where a cancelled task unwinds.
-template <class F>
-class AtEnd {
- public:
-  explicit AtEnd(F function) : function_(std::move(function)) {}
-  AtEnd(const AtEnd&) = delete;
-  ~AtEnd() { function_(); }
-
- private:
-  F function_;
-};
-
 }  // namespace
 
 Session::Session(const asio::any_io_executor& executor, MqttConnectOptions options)
@@ -49,7 +38,7 @@ Session::Session(const asio::any_io_executor& executor, MqttConnectOptions optio
       options_(std::move(options)) {}
 
 Task<> Session::run() {
-  const AtEnd end([this] {
+  const audio_common::AtEnd end([this] {
     exchanges.end("client has ended");
     messages.close();
   });
@@ -72,7 +61,7 @@ Task<std::string> Session::connect() {
 
   Connection connection(std::move(*stream), executor_);
   connection_ = &connection;
-  const AtEnd end([&] {
+  const audio_common::AtEnd end([&] {
     connection_ = nullptr;
     exchanges.interrupt(connection.failure);
   });

@@ -4,7 +4,8 @@
 // that arrives on its return topic. Loop thread only. Its requests hold what they need: the client
 // may be replaced while they wait.
 //
-//   const auto urls = co_await client.call<GetTrackUrlsReturn>(CenterMethod(GetTrackUrls{ids}));
+//   const CenterMethod method = GetTrackUrls{ids};
+//   const auto urls = co_await client.call<GetTrackUrlsReturn>(method);
 #pragma once
 
 #include <expected>
@@ -29,21 +30,23 @@ class CenterRpcClient {
   // "site/<siteId>/command/rpc/trackvault"
   const std::string& return_topic() const;
 
-  // Publishes the method at once and waits at most 10 seconds for the reply, which is read as Return.
+  // Publishes the method and waits at most 10 seconds for the reply, which is read as Return.
   // Fails with the reader's text, the center's error as compact JSON, or "deadline has elapsed".
   template <class Return, class Method>
   Task<std::expected<Return, std::string>> call(const Method& method) {
-    return read_reply<Return>(request(json::compact(method)));
+    return read_reply<Return>(request(shared_, json::compact(method)));
   }
 
   // A payload that arrived on the return topic. What fits no waiting request is logged and dropped.
   void handle(std::string_view payload);
 
  private:
+  struct Pending;
   struct Shared;
   using Reply = std::expected<std::string, std::string>;  // JSON text, or an error text
 
-  Task<Reply> request(std::string method);
+  static Task<Reply> request(std::shared_ptr<Shared> shared, std::string method);
+  void deliver(const std::string& context, Reply reply);
 
   template <class Return>
   static Task<std::expected<Return, std::string>> read_reply(Task<Reply> waiting) {

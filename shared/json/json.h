@@ -15,6 +15,7 @@
 //   member(key, &T::m, defaulted)            may be missing, also at the end of an array: the member keeps what a fresh
 //                                            T holds; null is an error unless the member is a std::optional
 //   member(key, &T::m, omitted)              a std::optional that is left out when absent instead of written as null
+//   member(key, &T::m, unwritten)            may be missing like a defaulted one, and is never written
 //   member(key, &T::m, mandatory)            a std::optional whose key must be there; null means absent
 //   flattened(&T::m)                         a record, a choice (internal or adjacent) or a json::Object whose members
 //                                            stand beside the others
@@ -32,8 +33,8 @@
 //                                            from: std::expected<T, std::string>(Wire&&), to: Wire(const T&)
 // Known by themselves: bool, integers, float, double, std::string, std::optional, std::vector, std::set,
 // std::unordered_set, std::map and std::unordered_map with text keys, std::unique_ptr, std::shared_ptr<const T>,
-// json::Value, json::Object, json::Array. A pointer travels as what it points to and is never null after a read; a
-// record that may hold itself says std::optional<std::unique_ptr<T>>.
+// json::Value, json::Object, json::Array, json::Raw. A pointer travels as what it points to and is never null after a
+// read; a record that may hold itself says std::optional<std::unique_ptr<T>>.
 //
 // All functions are free of state: any thread may call them.
 #pragma once
@@ -44,6 +45,7 @@
 #include <string_view>
 
 #include "json/error.h"
+#include "json/raw.h"
 #include "json/read.h"
 #include "json/record.h"
 #include "json/value.h"

@@ -10,15 +10,22 @@
 namespace json {
 
 bool read_text(std::string_view text, const Type& type, void* object, Error& error) {
-  TextSource source(text, error);
-  if (Reader(source).read(type, object) && source.finish()) return true;
-  source.locate();
+  using TextReader = Reader<TextSource>;
+  TextSource quick(text, error);
+  if (TextReader(quick, TextReader::Way::quick).read(type, object) && quick.finish()) return true;
+  // Which fault comes first is only looked for where there is one.
+  TextSource exact(text, error);
+  if (TextReader(exact, TextReader::Way::exact).read(type, object) && exact.finish()) return true;
+  exact.locate();
   return false;
 }
 
 bool read_value(const Value& value, const Type& type, void* object, Error& error) {
-  ValueSource source(value, error);
-  return Reader(source).read(type, object);
+  using ValueReader = Reader<ValueSource>;
+  ValueSource quick(value, error);
+  if (ValueReader(quick, ValueReader::Way::quick).read(type, object)) return true;
+  ValueSource exact(value, error);
+  return ValueReader(exact, ValueReader::Way::exact).read(type, object);
 }
 
 Value to_value(const Type& type, const void* object) {

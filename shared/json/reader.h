@@ -2,6 +2,7 @@
 // for value trees (read.cpp). It stops at the first fault, in the order of the input.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <limits>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "json/number.h"
+#include "json/raw.h"
 #include "json/source.h"
 #include "json/type.h"
 #include "json/value.h"
@@ -18,10 +20,20 @@
 
 namespace json {
 
+// The place of a key in the list, or the list's size.
+inline std::size_t find_field(std::span<const Field> list, std::string_view key) {
+  std::size_t i = 0;
+  while (i < list.size() && (list[i].key != key || list[i].part)) ++i;
+  return i;
+}
+
 template <class Source>
 class Reader {
  public:
-  explicit Reader(Source& in) : in_(in) {}
+  // A quick reader takes what an exact one takes, and fails where that fails, but may name another of several faults.
+  enum class Way : std::uint8_t { quick, exact };
+
+  Reader(Source& in, Way way) : in_(in), way_(way) {}
 
   // `o` is a fresh object of that type.
   bool read(const Type& type, void* o);
@@ -59,10 +71,12 @@ class Reader {
   bool names(const Type& type, void* o);
 
   bool record(const Type& type, void* o);
-  bool members(const Type& type, void* o);
+  // `tag` stands among the members and belongs to a choice around the record.
+  bool members(const Type& type, Inside& inside, void* o, std::string_view tag, bool tag_taken);
+  bool undeclared(const Type& type, std::string_view key, bool put_aside, std::string_view tag, bool tag_taken);
   bool elements(const Type& type, Inside& inside, void* o);
-  bool complete(const Type& type, std::uint64_t seen);
-  bool flattened_parts(const Type& type, std::size_t from, void* o);
+  bool complete(const Fields& fields, std::uint64_t seen);
+  bool parts(const Type& type, std::size_t from, void* o);
   bool flattened(const Type& type, std::size_t from, void* o);
   bool flattened_record(const Type& type, std::size_t from, void* o);
   bool flattened_choice(const Type& type, std::size_t from, void* o);
@@ -70,6 +84,7 @@ class Reader {
   bool choice(const Type& type, void* o);
   bool external(const Type& type, void* o);
   bool internal(const Type& type, void* o);
+  bool internal_at_once(const Type& type, void* o);
   bool adjacent(const Type& type, void* o);
   bool adjacent_members(const Type& type, void* o);
   bool untagged(const Type& type, void* o);
@@ -88,6 +103,8 @@ class Reader {
   }
 
   Source& in_;
+  const Way way_;
+  bool by_key_ = false;       // members come in the order of their keys, not in that of the description
   std::vector<Aside> aside_;  // of all records that are being read, the innermost one's last
   // The tag of an internally tagged choice, which stands among the members of its content. The object that is read
   // next takes it.
@@ -126,6 +143,8 @@ bool Reader<Source>::read(const Type& type, void* o) {
       return in_.value(*static_cast<Value*>(o));
     case Shape::object:
       return object(*static_cast<Object*>(o));
+    case Shape::raw:
+      return in_.raw(static_cast<Raw*>(o)->text);
     case Shape::null:
       return no_content("unit");
     case Shape::optional:
@@ -288,11 +307,11 @@ bool Reader<Source>::list(const Type& type, void* o) {
   Inside inside;
   if (!in_.enter(inside)) return false;
   type.list.clear(o);
-  int next = 0;
-  while ((next = in_.next_element(inside)) == 1) {
+  Next next = Next::over;
+  while ((next = in_.next_element(inside)) == Next::more) {
     if (!read(*type.inner, type.list.append(o))) return false;
   }
-  return next == 0;
+  return next == Next::over;
 }
 
 template <class Source>
@@ -302,11 +321,11 @@ bool Reader<Source>::set(const Type& type, void* o) {
   if (!in_.enter(inside)) return false;
   type.set.clear(o);
   Target element{this, type.inner};
-  int next = 0;
-  while ((next = in_.next_element(inside)) == 1) {
+  Next next = Next::over;
+  while ((next = in_.next_element(inside)) == Next::more) {
     if (!type.set.insert(o, &element, fill)) return false;
   }
-  return next == 0;
+  return next == Next::over;
 }
 
 template <class Source>
@@ -317,8 +336,8 @@ bool Reader<Source>::map(const Type& type, void* o) {
   if (!in_.enter(inside)) return false;
   type.map.clear(o);
   Target target{this, type.key};
-  int next = 0;
-  while ((next = in_.next_member(inside, target.key)) == 1) {
+  Next next = Next::over;
+  while ((next = in_.next_member(inside, target.key)) == Next::more) {
     if (!tag.empty() && target.key == tag) {
       if (!in_.colon() || !in_.skip()) return false;
       continue;
@@ -326,7 +345,7 @@ bool Reader<Source>::map(const Type& type, void* o) {
     void* const mapped = type.map.insert(o, &target, fill_key);
     if (!mapped || !in_.colon() || !read(*type.inner, mapped)) return false;
   }
-  return next == 0;
+  return next == Next::over;
 }
 
 template <class Source>
@@ -348,58 +367,51 @@ bool Reader<Source>::names(const Type& type, void* o) {
 template <class Source>
 bool Reader<Source>::record(const Type& type, void* o) {
   const Kind kind = in_.peek();
-  if (kind == Kind::object && type.shape == Shape::record) return members(type, o);
-  if (kind != Kind::array || type.has_flattened) return wrong_type(wording::record(type));
   Inside inside;
+  if (kind == Kind::object && type.shape == Shape::record) {
+    const std::string_view tag = std::exchange(tag_, {});
+    return in_.enter(inside) && members(type, inside, o, tag, false);
+  }
+  if (kind != Kind::array || type.has_parts()) return wrong_type(wording::record(type));
   return in_.enter(inside) && elements(type, inside, o);
 }
 
-inline const Field* find_field(const Type& type, std::string_view key, std::size_t& next) {
-  const auto fits = [&](const Field& f) { return f.key == key && !f.flattened; };
-  // Members mostly come in the order in which they are described, or in that of their keys.
-  for (std::size_t i = next; i < type.fields.size(); ++i) {
-    if (fits(type.fields[i])) return next = i + 1, &type.fields[i];
-  }
-  for (std::size_t i = 0; i < next; ++i) {
-    if (fits(type.fields[i])) return next = i + 1, &type.fields[i];
-  }
-  return nullptr;
-}
-
 template <class Source>
-bool Reader<Source>::members(const Type& type, void* o) {
-  const std::string_view tag = std::exchange(tag_, {});
+bool Reader<Source>::members(const Type& type, Inside& inside, void* o, std::string_view tag, bool tag_taken) {
+  // Exactly speaking, members of flattened parts are put aside until the object is complete, and read then.
+  const bool put_aside = type.has_parts() && (way_ == Way::exact || type.flat.list.empty());
+  const Fields& fields = put_aside ? type.fields : type.flat;
+  const std::span<const Field> list = fields.list;
   const std::size_t from = aside_.size();
   std::uint64_t seen = 0;
-  std::size_t expected = 0;
-  Inside inside;
-  if (!in_.enter(inside)) return false;
-  std::string_view key;
-  int next = 0;
-  while ((next = in_.next_member(inside, key)) == 1) {
-    const Field* const field = find_field(type, key, expected);
-    if (field) {
-      const std::uint64_t bit = std::uint64_t{1} << (field - type.fields.data());
-      if (seen & bit) return error(wording::duplicate_field(key));
-      seen |= bit;
-      if (!in_.colon() || !read(*field->type, static_cast<char*>(o) + field->offset)) return false;
-    } else if (!tag.empty() && key == tag) {
-      if (!in_.colon() || !in_.skip()) return false;
-    } else if (type.has_flattened) {
-      std::string kept(key);
+  std::size_t in_turn = 0;
+  std::size_t by_key = list.empty() ? 0 : list[0].sorted;
+  while (true) {
+    std::size_t i = by_key_ ? by_key : in_turn;
+    const bool predicted = way_ == Way::quick && i < list.size() && !list[i].part && in_.next_is(inside, list[i]);
+    if (!predicted) {
+      std::string_view key;
+      const Next next = in_.next_member(inside, key);
+      if (next == Next::failed) return false;
+      if (next == Next::over) break;
+      i = find_field(list, key);
+      if (i == list.size()) {
+        if (!undeclared(type, key, put_aside, tag, tag_taken)) return false;
+        continue;
+      }
+      if (seen >> i & 1) return error(wording::duplicate_field(key));
       if (!in_.colon()) return false;
-      aside_.push_back({std::move(kept), in_.mark()});
-      if (!in_.skip()) return false;
-    } else if (type.unknown == Unknown::refused) {
-      return error(wording::unknown_field(key, type), Error::Reason::unknown_field);
-    } else if (!in_.colon() || !in_.skip()) {
-      return false;
+      if (in_turn != by_key && (i == in_turn || i == by_key)) by_key_ = i == by_key;
     }
+    seen |= std::uint64_t{1} << i;
+    if (!read(*list[i].type, static_cast<char*>(o) + list[i].offset)) return false;
+    in_turn = i + 1;
+    by_key = list[i].successor;
   }
-  if (next != 0 || !complete(type, seen)) return false;
-  if (!type.has_flattened) return true;
+  if (!complete(fields, seen)) return false;
+  if (!put_aside) return true;
 
-  if (!flattened_parts(type, from, o)) return false;
+  if (!parts(type, from, o)) return false;
   for (std::size_t i = from; i < aside_.size() && type.unknown == Unknown::refused; ++i) {
     if (!aside_[i].taken) return error("unknown field `" + aside_[i].key + "`", Error::Reason::unknown_field);
   }
@@ -407,22 +419,42 @@ bool Reader<Source>::members(const Type& type, void* o) {
   return true;
 }
 
+// A key that is none of the record's own.
 template <class Source>
-bool Reader<Source>::complete(const Type& type, std::uint64_t seen) {
-  const std::uint64_t missing = type.required & ~seen;
+bool Reader<Source>::undeclared(const Type& type, std::string_view key, bool put_aside, std::string_view tag,
+                                bool tag_taken) {
+  if (!tag.empty() && key == tag) {
+    return tag_taken ? error(wording::duplicate_field(key)) : in_.colon() && in_.skip();
+  }
+  if (put_aside) {
+    aside_.push_back({std::string(key), {}});
+    if (!in_.colon()) return false;
+    aside_.back().value = in_.mark();
+    return in_.skip();
+  }
+  if (type.unknown == Unknown::refused) {
+    return error(wording::unknown_field(key, type), Error::Reason::unknown_field);
+  }
+  return in_.colon() && in_.skip();
+}
+
+template <class Source>
+bool Reader<Source>::complete(const Fields& fields, std::uint64_t seen) {
+  const std::uint64_t missing = fields.required & ~seen;
   if (!missing) return true;
-  return error(wording::missing_field(type.fields[std::countr_zero(missing)].key), Error::Reason::missing_field);
+  return error(wording::missing_field(fields.list[std::countr_zero(missing)].key), Error::Reason::missing_field);
 }
 
 template <class Source>
 bool Reader<Source>::elements(const Type& type, Inside& inside, void* o) {
   bool over = false;
-  for (std::size_t i = 0; i < type.fields.size(); ++i) {
-    const Field& field = type.fields[i];
+  const std::span<const Field> list = type.fields.list;
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    const Field& field = list[i];
     if (!over) {
-      const int next = in_.next_element(inside);
-      if (next < 0) return false;
-      over = next == 0;
+      const Next next = in_.next_element(inside);
+      if (next == Next::failed) return false;
+      over = next == Next::over;
     }
     if (!over) {
       if (!read(*field.type, static_cast<char*>(o) + field.offset)) return false;
@@ -430,13 +462,13 @@ bool Reader<Source>::elements(const Type& type, Inside& inside, void* o) {
       return error(wording::invalid_length(i, wording::record_with_size(type)));
     }
   }
-  return over || in_.end_of_elements(inside, type.fields.size());
+  return over || in_.end_of_elements(inside, list.size());
 }
 
 template <class Source>
-bool Reader<Source>::flattened_parts(const Type& type, std::size_t from, void* o) {
-  for (const Field& field : type.fields) {
-    if (field.flattened && !flattened(*field.type, from, static_cast<char*>(o) + field.offset)) return false;
+bool Reader<Source>::parts(const Type& type, std::size_t from, void* o) {
+  for (const Field& field : type.fields.list) {
+    if (field.part && !flattened(*field.type, from, static_cast<char*>(o) + field.offset)) return false;
   }
   return true;
 }
@@ -473,19 +505,18 @@ bool Reader<Source>::flattened(const Type& type, std::size_t from, void* o) {
 
 template <class Source>
 bool Reader<Source>::flattened_record(const Type& type, std::size_t from, void* o) {
+  const std::span<const Field> list = type.fields.list;
   std::uint64_t seen = 0;
-  std::size_t expected = 0;
   for (std::size_t i = from, size = aside_.size(); i < size; ++i) {
-    const Field* const field = aside_[i].taken ? nullptr : find_field(type, aside_[i].key, expected);
-    if (!field) continue;
+    const std::size_t f = aside_[i].taken ? list.size() : find_field(list, aside_[i].key);
+    if (f == list.size()) continue;
     aside_[i].taken = true;
-    const std::uint64_t bit = std::uint64_t{1} << (field - type.fields.data());
-    if (seen & bit) return error(wording::duplicate_field(field->key));
-    seen |= bit;
+    if (seen >> f & 1) return error(wording::duplicate_field(list[f].key));
+    seen |= std::uint64_t{1} << f;
     const Held held(in_, aside_[i].value);
-    if (!read(*field->type, static_cast<char*>(o) + field->offset)) return false;
+    if (!read(*list[f].type, static_cast<char*>(o) + list[f].offset)) return false;
   }
-  return complete(type, seen) && flattened_parts(type, from, o);
+  return complete(type.fields, seen) && parts(type, from, o);
 }
 
 template <class Source>
@@ -602,17 +633,23 @@ bool Reader<Source>::internal(const Type& type, void* o) {
   const Kind kind = in_.peek();
   if (kind != Kind::object && kind != Kind::array)
     return wrong_type("internally tagged enum " + std::string(type.name));
+  std::size_t index = 0;
+  Inside inside;
+  const auto only_members = [](const Type* inner) {
+    return !inner || inner->shape == Shape::record || inner->shape == Shape::null;
+  };
+  if (way_ == Way::quick && in_.tag_is_first(type.tagging.tag) && std::ranges::all_of(type.contents, only_members)) {
+    return internal_at_once(type, o);
+  }
+
   const auto whole = in_.mark();
   if (!in_.skip()) return false;
   const Held held(in_, whole);
-
-  std::size_t index = 0;
-  Inside inside;
   if (!in_.enter(inside)) return false;
   if (kind == Kind::array) {
-    const int next = in_.next_element(inside);
-    if (next == 0) return error(wording::missing_field(type.tagging.tag), Error::Reason::missing_field);
-    if (next < 0 || !variant_identifier(type.names, true, index)) return false;
+    const Next next = in_.next_element(inside);
+    if (next == Next::over) return error(wording::missing_field(type.tagging.tag), Error::Reason::missing_field);
+    if (next == Next::failed || !variant_identifier(type.names, true, index)) return false;
     void* const alternative = type.choice.emplace(o, index);
     const Type* const inner = type.contents[index];
     return !inner || elements(*inner, inside, alternative);
@@ -620,14 +657,14 @@ bool Reader<Source>::internal(const Type& type, void* o) {
 
   bool found = false;
   std::string_view key;
-  int next = 0;
-  while ((next = in_.next_member(inside, key)) == 1) {
+  Next next = Next::over;
+  while ((next = in_.next_member(inside, key)) == Next::more) {
     const bool is_tag = key == type.tagging.tag;
     if (is_tag && found) return error(wording::duplicate_field(key));
     if (!in_.colon() || !(is_tag ? variant_identifier(type.names, true, index) : in_.skip())) return false;
     found |= is_tag;
   }
-  if (next < 0) return false;
+  if (next == Next::failed) return false;
   if (!found) return error(wording::missing_field(type.tagging.tag), Error::Reason::missing_field);
 
   void* const alternative = type.choice.emplace(o, index);
@@ -641,6 +678,22 @@ bool Reader<Source>::internal(const Type& type, void* o) {
 }
 
 template <class Source>
+bool Reader<Source>::internal_at_once(const Type& type, void* o) {
+  static constexpr Type no_fields{.shape = Shape::record};
+  std::size_t index = 0;
+  std::string_view tag;
+  Inside inside;
+  if (!in_.enter(inside) || in_.next_member(inside, tag) != Next::more || !in_.colon() ||
+      !variant_identifier(type.names, true, index)) {
+    return false;
+  }
+  void* const alternative = type.choice.emplace(o, index);
+  const Type* const inner = type.contents[index];
+  return members(inner && inner->shape == Shape::record ? *inner : no_fields, inside, alternative, type.tagging.tag,
+                 true);
+}
+
+template <class Source>
 bool Reader<Source>::adjacent(const Type& type, void* o) {
   const Kind kind = in_.peek();
   if (kind == Kind::object) return adjacent_members(type, o);
@@ -651,9 +704,9 @@ bool Reader<Source>::adjacent(const Type& type, void* o) {
   if (!in_.enter(inside)) return false;
   std::size_t index = 0;
   for (std::size_t i = 0; i < 2; ++i) {
-    const int next = in_.next_element(inside);
-    if (next == 0) return error(wording::invalid_length(i, expected));
-    if (next < 0) return false;
+    const Next next = in_.next_element(inside);
+    if (next == Next::over) return error(wording::invalid_length(i, expected));
+    if (next == Next::failed) return false;
     const bool read =
         i == 0 ? variant_identifier(type.names, in_.style() == Style::held, index) : content(type, index, o);
     if (!read) return false;
@@ -678,8 +731,8 @@ bool Reader<Source>::adjacent_members(const Type& type, void* o) {
   Inside inside;
   if (!in_.enter(inside)) return false;
   std::string_view key;
-  int next = 0;
-  while ((next = in_.next_member(inside, key)) == 1) {
+  Next next = Next::over;
+  while ((next = in_.next_member(inside, key)) == Next::more) {
     if (key == tagging.tag) {
       if (std::exchange(has_tag, true)) return error(wording::duplicate_field(key));
       if (!in_.colon() || !external_name(type.names, index)) return false;
@@ -697,7 +750,7 @@ bool Reader<Source>::adjacent_members(const Type& type, void* o) {
       return false;
     }
   }
-  if (next < 0) return false;
+  if (next == Next::failed) return false;
   if (!has_tag) return error(wording::missing_field(tagging.tag), Error::Reason::missing_field);
   if (has_content) return true;
   const Type* const inner = type.contents[index];

@@ -23,6 +23,8 @@ inline constexpr struct Defaulted {
 } defaulted;
 inline constexpr struct Omitted {
 } omitted;
+inline constexpr struct Unwritten {
+} unwritten;
 inline constexpr struct Mandatory {
 } mandatory;
 
@@ -35,23 +37,40 @@ constexpr std::uint32_t offset_of(M T::*member) {
 
 template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m) {
-  return {.key = key, .type = &type_of<M>, .offset = offset_of(m), .required = !is_optional<M>};
+  return {.key = key,
+          .type = &type_of<M>,
+          .offset = offset_of(m),
+          .required = !is_optional<M>,
+          .text = std::same_as<M, std::string> || std::same_as<M, std::optional<std::string>>};
 }
 template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m, Defaulted) {
-  return {.key = key, .type = &type_of<M>, .offset = offset_of(m), .required = false, .defaulted = true};
+  Field field = member(key, m);
+  field.required = false;
+  field.defaulted = true;
+  return field;
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m, Unwritten) {
+  Field field = member(key, m, defaulted);
+  field.unwritten = true;
+  return field;
 }
 template <class T, class M>
 constexpr Field member(std::string_view key, std::optional<M> T::*m, Omitted) {
-  return {.key = key, .type = &type_of<std::optional<M>>, .offset = offset_of(m), .required = false, .omitted = true};
+  Field field = member(key, m);
+  field.omitted = true;
+  return field;
 }
 template <class T, class M>
 constexpr Field member(std::string_view key, std::optional<M> T::*m, Mandatory) {
-  return {.key = key, .type = &type_of<std::optional<M>>, .offset = offset_of(m), .required = true};
+  Field field = member(key, m);
+  field.required = true;
+  return field;
 }
 template <class T, class M>
 constexpr Field flattened(M T::*m) {
-  return {.type = &type_of<M>, .offset = offset_of(m), .required = false, .flattened = true};
+  return {.type = &type_of<M>, .offset = offset_of(m), .required = false, .part = make_type<M>};
 }
 
 template <std::same_as<Field>... F>

@@ -11,4 +11,7 @@ enum class Kind : std::uint8_t { null, boolean, number, string, array, object, n
 // A text, what was held back of one, and a value tree give different texts for a few of the faults.
 enum class Style : std::uint8_t { text, held, tree };
 
+// Whether another element or member follows.
+enum class Next : std::uint8_t { failed, over, more };
+
 }  // namespace json

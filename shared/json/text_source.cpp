@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
+#include <iterator>
+
+#include "json/blocks.h"
 
 namespace json {
 
@@ -11,7 +15,7 @@ constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 }  // namespace
 
-char TextSource::space() {
+char TextSource::long_space() {
   while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\t' || *at_ == '\r')) ++at_;
   return at_ == end_ ? '\0' : *at_;
 }
@@ -99,20 +103,30 @@ bool TextSource::number(Number& n) {
   return parse_double({from, at_}, n.f64) || syntax("number out of range", at_ - 1);
 }
 
+void TextSource::plain() {
+  while (end_ - at_ >= static_cast<std::ptrdiff_t>(sizeof(Block))) {
+    using Signed = signed char __attribute__((vector_size(sizeof(Block))));
+    const Block b = load_block(at_);
+    // As signed numbers, control characters and what isn't ASCII both lie below the blank.
+    const std::size_t first = first_match(reinterpret_cast<Block>(reinterpret_cast<Signed>(b) < ' ') |
+                                          reinterpret_cast<Block>(b == '"') | reinterpret_cast<Block>(b == '\\'));
+    at_ += first;
+    if (first < sizeof(Block)) return;
+  }
+  while (at_ != end_ && static_cast<signed char>(*at_) >= ' ' && *at_ != '"' && *at_ != '\\') ++at_;
+}
+
 bool TextSource::string(std::string_view& s) {
   const char* piece = ++at_;
   bool copied = false;
   while (true) {
+    plain();
     if (at_ == end_) return end_of_input("EOF while parsing a string");
     const auto c = static_cast<unsigned char>(*at_);
     if (c == '"') break;
     if (c < 0x20) return syntax("control character (\\u0000-\\u001F) found while parsing a string", at_);
     if (c >= 0x80) {
       if (!utf8()) return false;
-      continue;
-    }
-    if (c != '\\') {
-      ++at_;
       continue;
     }
     if (!copied) unescaped_.clear();
@@ -130,6 +144,27 @@ bool TextSource::string(std::string_view& s) {
   }
   ++at_;
   return true;
+}
+
+bool TextSource::begins_with(const char* at, std::string_view padded) const {
+  // Reads up to seven bytes behind it, on both sides.
+  if (static_cast<std::size_t>(end_ - at) < padded.size() + sizeof(std::uint64_t)) return false;
+  std::size_t i = 0;
+  std::uint64_t here = 0;
+  std::uint64_t there = 0;
+  for (; i + sizeof here <= padded.size(); i += sizeof here) {
+    std::memcpy(&here, at + i, sizeof here);
+    std::memcpy(&there, padded.data() + i, sizeof there);
+    if (here != there) return false;
+  }
+  std::memcpy(&here, at + i, sizeof here);
+  std::memcpy(&there, padded.data() + i, sizeof there);
+  return ((here ^ there) & ~(~std::uint64_t{0} << 8 * (padded.size() - i))) == 0;
+}
+
+bool TextSource::tag_is_first(std::string_view tag) const {
+  const std::string_view rest(at_, end_);
+  return rest.starts_with("{\"") && rest.substr(2).starts_with(tag) && rest.substr(2 + tag.size()).starts_with('"');
 }
 
 // Passes over one character that isn't ASCII.
@@ -225,43 +260,44 @@ bool TextSource::enter(Inside& inside) {
   return true;
 }
 
-int TextSource::next_element(Inside& inside) {
+Next TextSource::next_element(Inside& inside) {
   char c = space();
-  if (at_ == end_) return end_of_input("EOF while parsing a list") - 1;
+  if (at_ == end_) return end_of_input("EOF while parsing a list"), Next::failed;
   if (c == ']') {
     ++at_;
     ++depth_;
-    return 0;
+    return Next::over;
   }
   if (inside.first) {
     inside.first = false;
-    return 1;
+    return Next::more;
   }
-  if (c != ',') return syntax("expected `,` or `]`", at_) - 1;
+  if (c != ',') return syntax("expected `,` or `]`", at_), Next::failed;
   ++at_;
   c = space();
-  if (at_ == end_) return end_of_input("EOF while parsing a value") - 1;
-  return c == ']' ? syntax("trailing comma", at_) - 1 : 1;
+  if (at_ == end_) return end_of_input("EOF while parsing a value"), Next::failed;
+  if (c == ']') return syntax("trailing comma", at_), Next::failed;
+  return Next::more;
 }
 
-int TextSource::next_member(Inside& inside, std::string_view& key) {
+Next TextSource::next_member(Inside& inside, std::string_view& key) {
   char c = space();
-  if (at_ == end_) return end_of_input("EOF while parsing an object") - 1;
+  if (at_ == end_) return end_of_input("EOF while parsing an object"), Next::failed;
   if (c == '}') {
     ++at_;
     ++depth_;
-    return 0;
+    return Next::over;
   }
   if (!inside.first) {
-    if (c != ',') return syntax("expected `,` or `}`", at_) - 1;
+    if (c != ',') return syntax("expected `,` or `}`", at_), Next::failed;
     ++at_;
     c = space();
-    if (at_ == end_) return end_of_input("EOF while parsing an object") - 1;
-    if (c == '}') return syntax("trailing comma", at_) - 1;
+    if (at_ == end_) return end_of_input("EOF while parsing an object"), Next::failed;
+    if (c == '}') return syntax("trailing comma", at_), Next::failed;
   }
   inside.first = false;
-  if (c != '"') return syntax("key must be a string", at_) - 1;
-  return string(key) ? 1 : -1;
+  if (c != '"') return syntax("key must be a string", at_), Next::failed;
+  return string(key) ? Next::more : Next::failed;
 }
 
 bool TextSource::colon() {
@@ -275,22 +311,22 @@ bool TextSource::colon() {
 bool TextSource::end_of_elements(Inside& inside, std::size_t taken) {
   if (held_until_) {
     std::size_t count = taken;
-    for (int next; (next = next_element(inside)) != 0; ++count) {
-      if (next < 0 || !skip()) return false;
+    for (Next next; (next = next_element(inside)) != Next::over; ++count) {
+      if (next == Next::failed || !skip()) return false;
     }
     if (count == taken) return true;
     return data_error(Error::Reason::other, "invalid length " + std::to_string(count) + ", expected " +
                                                 std::to_string(taken) +
                                                 (taken == 1 ? " element in sequence" : " elements in sequence"));
   }
-  const int next = next_element(inside);
-  return next == 1 ? syntax("trailing characters", at_) : next == 0;
+  const Next next = next_element(inside);
+  return next == Next::more ? syntax("trailing characters", at_) : next == Next::over;
 }
 
 bool TextSource::enter_single(Inside& inside, std::string_view& key) {
   if (!enter(inside)) return false;
-  const int next = next_member(inside, key);
-  if (next != 0) return next == 1;
+  const Next next = next_member(inside, key);
+  if (next != Next::over) return next == Next::more;
   return held_until_ ? not_single() : syntax("expected value", at_ - 1);
 }
 
@@ -325,25 +361,24 @@ bool TextSource::skip() {
       return no_value();
     case Kind::array: {
       if (!enter(inside)) return false;
-      int next = 0;
-      while ((next = next_element(inside)) == 1) {
+      Next next = Next::over;
+      while ((next = next_element(inside)) == Next::more) {
         if (!skip()) return false;
       }
-      return next == 0;
+      return next == Next::over;
     }
     case Kind::object:
       break;
   }
   if (!enter(inside)) return false;
-  int next = 0;
-  while ((next = next_member(inside, text)) == 1) {
+  Next next = Next::over;
+  while ((next = next_member(inside, text)) == Next::more) {
     if (!colon() || !skip()) return false;
   }
-  return next == 0;
+  return next == Next::over;
 }
 
 bool TextSource::value(Value& value) {
-  Inside inside;
   std::string_view text;
   bool b = false;
   Number n;
@@ -365,28 +400,53 @@ bool TextSource::value(Value& value) {
       return true;
     case Kind::none:
       return no_value();
-    case Kind::array: {
-      if (!enter(inside)) return false;
-      Array elements;
-      int next = 0;
-      while ((next = next_element(inside)) == 1) {
-        if (!this->value(elements.emplace_back())) return false;
-      }
-      value = std::move(elements);
-      return next == 0;
-    }
+    case Kind::array:
+      return array(value);
     case Kind::object:
-      break;
+      return object(value);
   }
+  return false;
+}
+
+// Elements and members gather on one stack, so that arrays and objects get just the memory that they need.
+bool TextSource::array(Value& value) {
+  const auto from = static_cast<std::ptrdiff_t>(elements_.size());
+  Inside inside;
   if (!enter(inside)) return false;
-  std::vector<Object::Member> members;
-  int next = 0;
-  while ((next = next_member(inside, text)) == 1) {
-    members.emplace_back(text, Value());
-    if (!colon() || !this->value(members.back().second)) return false;
+  Next next = Next::over;
+  while ((next = next_element(inside)) == Next::more) {
+    Value element;
+    if (!this->value(element)) return false;
+    elements_.push_back(std::move(element));
   }
-  value = Object::from_members(std::move(members));
-  return next == 0;
+  const auto first = elements_.begin() + from;
+  value = Array(std::move_iterator(first), std::move_iterator(elements_.end()));
+  elements_.erase(first, elements_.end());
+  return next == Next::over;
+}
+
+bool TextSource::object(Value& value) {
+  const auto from = static_cast<std::ptrdiff_t>(members_.size());
+  Inside inside;
+  if (!enter(inside)) return false;
+  std::string_view key;
+  Next next = Next::over;
+  while ((next = next_member(inside, key)) == Next::more) {
+    Object::Member member(key, Value());
+    if (!colon() || !this->value(member.second)) return false;
+    members_.push_back(std::move(member));
+  }
+  const auto first = members_.begin() + from;
+  value = Object::from_members({std::move_iterator(first), std::move_iterator(members_.end())});
+  members_.erase(first, members_.end());
+  return next == Next::over;
+}
+
+bool TextSource::raw(std::string& text) {
+  const Mark begin = mark();
+  if (!skip()) return false;
+  text.assign(begin, at_);
+  return true;
 }
 
 TextSource::Mark TextSource::mark() {

@@ -4,12 +4,14 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 
 #include "json/error.h"
 #include "json/number.h"
 #include "json/source.h"
+#include "json/type.h"
 
 namespace json {
 
@@ -37,10 +39,23 @@ class TextSource {
   bool string(std::string_view& s);  // stands until the next string is taken
 
   bool enter(Inside& inside);  // an array or object
-  // 1: an element or member comes next, 0: the array or object is over, -1: error.
-  int next_element(Inside& inside);
-  int next_member(Inside& inside, std::string_view& key);
+  Next next_element(Inside& inside);
+  Next next_member(Inside& inside, std::string_view& key);
   bool colon();  // between a key and its value
+  // A shortcut where the next member may be expected: takes its key and colon, or nothing.
+  bool next_is(Inside& inside, const Field& field) {
+    const char* at = at_;
+    if (!inside.first) {
+      if (at == end_ || *at != ',') return false;
+      ++at;
+    }
+    if (!begins_with(at, field.quoted)) return false;
+    inside.first = false;
+    at_ = at + field.quoted.size();
+    return true;
+  }
+  // The same for the tag of a choice: whether the object that comes next begins with it.
+  bool tag_is_first(std::string_view tag) const;
   // For a record that takes no more elements: fails when there are any.
   bool end_of_elements(Inside& inside, std::size_t taken);
 
@@ -50,6 +65,7 @@ class TextSource {
 
   bool skip();
   bool value(Value& value);
+  bool raw(std::string& text);  // as it stands
 
   Mark mark();  // of the value that comes next
   // Stands at the mark again, while in scope. The faults found there are reported where the source stood before:
@@ -81,12 +97,19 @@ class TextSource {
   bool syntax(std::string_view text, const char* at);
   bool end_of_input(std::string_view text);
   bool fail(Error::Kind kind, std::string text, const char* at);
-  char space();  // skips white space; the byte that follows, 0 at the end
+  char space() {  // skips white space; the byte that follows, 0 at the end
+    return at_ != end_ && *at_ > ' ' ? *at_ : long_space();
+  }
+  char long_space();
+  bool begins_with(const char* at, std::string_view padded) const;
   bool word(std::string_view expected);
   bool escape(std::string& out);
   bool hex4(std::uint32_t& unit);
+  void plain();  // passes over what needs no care in a string
   bool utf8();
   bool not_single();
+  bool array(Value& value);
+  bool object(Value& value);
 
   const char* const begin_;
   const char* const end_;
@@ -95,6 +118,8 @@ class TextSource {
   const char* fault_at_ = nullptr;
   int depth_;
   std::string unescaped_;
+  std::deque<Value> elements_;
+  std::deque<Object::Member> members_;
   Error& error_;
 };
 

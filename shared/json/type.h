@@ -24,18 +24,27 @@ struct Tagging {
 };
 
 struct Field {
-  std::string_view key;  // empty for a flattened part
+  std::string_view key;
   const Type* type = nullptr;
   std::uint32_t offset = 0;
-  bool required = true;    // the key must be there
-  bool defaulted = false;  // a short array may end before it
-  bool omitted = false;    // left out when absent
-  bool flattened = false;
-  std::uint16_t sorted = 0;  // in fields[i]: which field is the i-th in key order
+  bool required = true;      // the key must be there
+  bool defaulted = false;    // a short array may end before it
+  bool omitted = false;      // left out when absent
+  bool unwritten = false;    // read, never written
+  bool text = false;         // a std::string, there or absent
+  Type (*part)() = nullptr;  // of a flattened part, which has no key: makes a table like the one at `type`
+
+  // Set when the record's table is made:
+  std::string_view quoted;      // "key": with padding behind it, so that it can be copied and compared in blocks
+  std::uint16_t sorted = 0;     // in fields[i]: which field is the i-th in the order of the keys
+  std::uint16_t successor = 0;  // the one that follows this in that order
 };
 
-// Fills in Field::sorted.
-void arrange(std::span<Field> fields);
+struct Fields {
+  std::span<const Field> list;
+  std::uint64_t required = 0;  // one bit for each
+};
+inline constexpr std::size_t most_fields = 64;
 
 // Callbacks into the reader or writer: they fill or take one object of the type that the table names.
 using Fill = bool (*)(void* context, void* object);
@@ -59,6 +68,7 @@ struct Type {
     text,
     value,
     object,    // json::Value, json::Object
+    raw,       // json::Raw
     null,      // a record without content that travels as null
     optional,  // std::optional
     pointer,   // std::unique_ptr, std::shared_ptr: travels as what it points to
@@ -77,14 +87,14 @@ struct Type {
   Shape shape = Shape::undescribed;
   std::uint8_t size = 0;  // names: bytes of the enumeration
   Unknown unknown = Unknown::skipped;
-  bool has_flattened = false;  // one at least
-  std::uint64_t required = 0;  // one bit per field
   std::uint32_t offset = 0;
   std::string_view kind;        // record, tuple: "struct", "struct variant"
   std::string_view name;        // spelled: what a value of another kind was expected to be
   const Type* inner = nullptr;  // element, content or stand-in
   const Type* key = nullptr;
-  std::span<const Field> fields;
+  Fields fields;                            // as described
+  Fields flat;                              // with the members of flattened parts in their places; empty where a part
+                                            // is no plain record
   std::span<const std::string_view> names;  // names, choice
   std::span<const Type* const> contents;    // choice: null pointer for a variant without content
   Tagging tagging;
@@ -134,6 +144,11 @@ struct Type {
   // The functions that a spelled or through description names, under their own types again in the calls above.
   void (*from)() = nullptr;
   void (*to)() = nullptr;
+
+  bool has_parts() const { return flat.list.data() != fields.list.data(); }
 };
+
+Type record_type(Type::Shape shape, std::string_view kind, std::string_view name, Unknown unknown,
+                 std::span<Field> fields);
 
 }  // namespace json

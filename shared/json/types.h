@@ -15,6 +15,7 @@
 #include <variant>
 #include <vector>
 
+#include "json/raw.h"
 #include "json/type.h"
 #include "json/value.h"
 
@@ -104,6 +105,12 @@ const T& object(const void* o) {
   return *static_cast<const T*>(o);
 }
 
+// Asks for memory that will be needed soon. Nodes lie scattered, and waiting for them would cost more than the work.
+inline void prefetch(const void* at, std::size_t size) {
+  constexpr std::size_t line = 64;
+  for (std::size_t i = 0; i < size; i += line) __builtin_prefetch(static_cast<const char*>(at) + i);
+}
+
 template <class T>
 consteval Type::Shape number_shape() {
   using S = Type::Shape;
@@ -185,20 +192,18 @@ Type map() {
                   },
                   [](void* o) { object<T>(o).clear(); },
                   [](const void* o, void* context, TakePair take) {
-                    for (const auto& [key, mapped] : object<T>(o)) take(context, &key, &mapped);
+                    const T& map = object<T>(o);
+                    for (auto at = map.begin(), next = at; at != map.end(); at = next) {
+                      if (++next != map.end()) prefetch(&*next, sizeof *next);
+                      take(context, &at->first, &at->second);
+                    }
                   }}};
 }
 
 template <class T, std::size_t N>
 Type described(RecordDescription<N>& d) {
-  static_assert(N <= 64, "fields are ticked off in one word");
-  arrange(d.fields);
-  Type type{.shape = d.shape, .unknown = d.unknown, .kind = d.kind, .name = d.name, .fields = d.fields};
-  for (std::size_t i = 0; i < N; ++i) {
-    type.has_flattened |= d.fields[i].flattened;
-    type.required |= std::uint64_t{d.fields[i].required} << i;
-  }
-  return type;
+  static_assert(N <= most_fields);
+  return record_type(d.shape, d.kind, d.name, d.unknown, d.fields);
 }
 
 template <class T>
@@ -322,6 +327,8 @@ Type make_type() {
     return {.shape = Type::Shape::value};
   } else if constexpr (std::same_as<T, Object>) {
     return {.shape = Type::Shape::object};
+  } else if constexpr (std::same_as<T, Raw>) {
+    return {.shape = Type::Shape::raw};
   } else if constexpr (is_optional<T>) {
     return types::optional<T>();
   } else if constexpr (types::is_pointer<T>) {

@@ -8,7 +8,10 @@
 #include "json/error.h"
 #include "json/number.h"
 #include "json/source.h"
+#include "json/type.h"
+#include "json/types.h"
 #include "json/value.h"
+#include "json/write.h"
 
 namespace json {
 
@@ -50,6 +53,11 @@ class ValueSource {
     value = *at_;
     return true;
   }
+  bool raw(std::string& text) {
+    text.clear();
+    append(text, type_of<Value>, at_, {});
+    return true;
+  }
 
   bool enter(Inside& inside) {
     if (const Array* a = at_->array()) {
@@ -60,17 +68,23 @@ class ValueSource {
     }
     return true;
   }
-  int next_element(Inside& inside) {
-    if (inside.element == inside.elements_end) return 0;
+  Next next_element(Inside& inside) {
+    if (inside.element == inside.elements_end) return Next::over;
     at_ = inside.element++;
-    return 1;
+    return Next::more;
   }
-  int next_member(Inside& inside, std::string_view& key) {
-    if (inside.member == inside.members_end) return 0;
+  Next next_member(Inside& inside, std::string_view& key) {
+    if (inside.member == inside.members_end) return Next::over;
     key = inside.member->first;
     at_ = &inside.member++->second;
-    return 1;
+    return Next::more;
   }
+  bool next_is(Inside& inside, const Field& field) {
+    if (inside.member == inside.members_end || inside.member->first != field.key) return false;
+    at_ = &inside.member++->second;
+    return true;
+  }
+  bool tag_is_first(std::string_view) const { return false; }  // looking for it costs nothing here
   bool colon() { return true; }
   bool end_of_elements(Inside& inside, std::size_t) {
     if (inside.element == inside.elements_end) return true;
@@ -80,7 +94,7 @@ class ValueSource {
 
   bool enter_single(Inside& inside, std::string_view& key) {
     enter(inside);
-    if (inside.size == 1) return next_member(inside, key) == 1;
+    if (inside.size == 1) return next_member(inside, key) == Next::more;
     return data_error(Error::Reason::other, "invalid value: map, expected map with a single key");
   }
   bool leave_single(Inside&) { return true; }

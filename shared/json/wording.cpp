@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 #include <vector>
 
-#include "json/write.h"
+#include "json/output.h"
 
 namespace json {
 
@@ -34,14 +34,14 @@ std::string number(const Number& n) {
 
 std::string string(std::string_view s) {
   std::string text = "string ";
-  append_string(text, s);
+  Output(text).put_string(s);
   return text;
 }
 
 std::string record(const Type& type) { return fmt::format("{} {}", type.kind, type.name); }
 
 std::string record_with_size(const Type& type) {
-  const std::size_t count = type.fields.size();
+  const std::size_t count = type.fields.list.size();
   return fmt::format("{} {} with {} element{}", type.kind, type.name, count, count == 1 ? "" : "s");
 }
 
@@ -74,7 +74,7 @@ std::string duplicate_field(std::string_view key) { return fmt::format("duplicat
 
 std::string unknown_field(std::string_view key, const Type& record) {
   std::vector<std::string_view> names;
-  for (const Field& field : record.fields) names.push_back(field.key);
+  for (const Field& field : record.fields.list) names.push_back(field.key);
   if (names.empty()) return fmt::format("unknown field `{}`, there are no fields", key);
   return fmt::format("unknown field `{}`, expected {}", key, list(names));
 }

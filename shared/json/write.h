@@ -17,6 +17,4 @@ struct Format {
 void append(std::string& out, const Type& type, const void* object, Format format);
 Value to_value(const Type& type, const void* object);
 
-void append_string(std::string& out, std::string_view s);  // in quotes, escaped
-
 }  // namespace json

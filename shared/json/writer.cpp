@@ -2,24 +2,18 @@
 
 #include <algorithm>
 #include <charconv>
+#include <concepts>
 #include <cstring>
 #include <utility>
 
 #include "json/number.h"
+#include "json/read.h"
+#include "json/types.h"
 #include "json/wording.h"
 
 namespace json {
 
 namespace {
-
-template <class N>
-void append_number(std::string& out, N n) {
-  char digits[number_size];
-  if constexpr (std::floating_point<N>)
-    out.append(digits, print(digits, n));
-  else
-    out.append(digits, std::to_chars(digits, digits + sizeof digits, n).ptr);
-}
 
 template <class N>
 N load(const void* o) {
@@ -49,95 +43,61 @@ std::string key_text(const Type& type, const void* o) {
 
 }  // namespace
 
-void append_string(std::string& out, std::string_view s) {
-  constexpr std::string_view hex = "0123456789abcdef";
-  out += '"';
-  std::size_t plain = 0;
-  for (std::size_t i = 0; i < s.size(); ++i) {
-    const auto c = static_cast<unsigned char>(s[i]);
-    if (c >= 0x20 && c != '"' && c != '\\') continue;
-    out.append(s, plain, i - plain);
-    plain = i + 1;
-    out += '\\';
-    switch (c) {
-      case '"':
-      case '\\':
-        out += static_cast<char>(c);
-        break;
-      case '\b':
-        out += 'b';
-        break;
-      case '\f':
-        out += 'f';
-        break;
-      case '\n':
-        out += 'n';
-        break;
-      case '\r':
-        out += 'r';
-        break;
-      case '\t':
-        out += 't';
-        break;
-      default:
-        out += "u00";
-        out += hex[c >> 4];
-        out += hex[c & 15];
-    }
-  }
-  out.append(s, plain);
-  out += '"';
-}
-
 void append(std::string& out, const Type& type, const void* object, Format format) {
   Writer(out, format).write(type, object);
 }
 
 void Writer::new_line() {
   if (!format_.pretty) return;
-  out_ += '\n';
-  out_.append(2 * level_, ' ');
+  out_.put('\n');
+  out_.fill(2 * level_, ' ');
 }
 
 void Writer::element() {
-  if (!std::exchange(first_, false)) out_ += ',';
+  if (!std::exchange(first_, false)) out_.put(',');
   new_line();
 }
 
 void Writer::key(std::string_view key) {
-  if (!std::exchange(first_, false)) out_ += ',';
+  if (!std::exchange(first_, false)) out_.put(',');
   if (unsorted_) {
     pieces_.push_back({keys_.size(), key.size(), out_.size()});
     keys_ += key;
   }
   new_line();
-  append_string(out_, key);
-  out_ += format_.pretty ? ": " : ":";
+  out_.put_string(key);
+  out_.put(format_.pretty ? ": " : ":");
+}
+
+void Writer::key(const Field& field) {
+  if (format_.pretty || unsorted_) return key(field.key);
+  if (!std::exchange(first_, false)) out_.put(',');
+  out_.put_padded(field.quoted);
 }
 
 template <class Write>
 void Writer::array(Write write_elements) {
-  out_ += '[';
+  out_.put('[');
   ++level_;
   first_ = true;
   write_elements();
   --level_;
   if (!std::exchange(first_, false)) new_line();
-  out_ += ']';
+  out_.put(']');
 }
 
 template <class Write>
 void Writer::object(bool in_order, Write write_members) {
   const bool outer = std::exchange(unsorted_, format_.sorted && !in_order);
   const std::size_t from = pieces_.size();
-  out_ += '{';
+  out_.put('{');
   ++level_;
   first_ = true;
   write_members();
   if (unsorted_) sort(from);
   --level_;
   if (!std::exchange(first_, false)) new_line();
-  out_ += '}';
+  out_.put('}');
   unsorted_ = outer;
 }
 
@@ -149,70 +109,93 @@ void Writer::sort(std::size_t from) {
   if (first == pieces_.end()) return;
   const std::size_t keys = first->key;
   if (std::adjacent_find(first, pieces_.end(), not_before) != pieces_.end()) {
-    const std::size_t begin = first->text;
-    const std::string members(out_, begin);
-    // From here on key_size keeps the order, text and key the ends of each member.
     struct Member {
       std::string_view key;
       std::string_view text;
     };
+    const std::size_t begin = first->text;
+    const std::string members(out_.from(begin));
     std::vector<Member> sorted;
     for (auto p = first; p != pieces_.end(); ++p) {
       const std::size_t end = p + 1 == pieces_.end() ? out_.size() : (p + 1)->text - 1;
       sorted.push_back({key(*p), std::string_view(members).substr(p->text - begin, end - p->text)});
     }
     std::ranges::stable_sort(sorted, {}, &Member::key);
-    out_.resize(begin);
+    out_.cut(begin);
     for (std::size_t i = 0; i < sorted.size(); ++i) {
       if (i + 1 < sorted.size() && sorted[i].key == sorted[i + 1].key) continue;
-      if (out_.size() != begin) out_ += ',';
-      out_ += sorted[i].text;
+      if (out_.size() != begin) out_.put(',');
+      out_.put(sorted[i].text);
     }
   }
   pieces_.erase(first, pieces_.end());
   keys_.resize(keys);
 }
 
+template <class N>
+void Writer::number(N n) {
+  char* const to = out_.room(number_size);
+  if constexpr (std::floating_point<N>)
+    out_.written(print(to, n));
+  else
+    out_.written(std::to_chars(to, to + number_size, n).ptr);
+}
+
+template <class N>
+void Writer::number(const void* o) {
+  number(load<N>(o));
+}
+
+void Writer::raw(std::string_view text) {
+  if (!format_.pretty && !format_.sorted) return out_.put(text);
+  Value value;
+  Error error;
+  read_text(text, type_of<Value>, &value, error);
+  write(value);
+}
+
 void Writer::write(const Type& type, const void* o) {
   switch (type.shape) {
     case Shape::boolean:
-      out_ += load<bool>(o) ? "true" : "false";
+      out_.put(load<bool>(o) ? "true" : "false");
       return;
     case Shape::u8:
-      return append_number(out_, load<std::uint8_t>(o));
+      return number<std::uint8_t>(o);
     case Shape::u16:
-      return append_number(out_, load<std::uint16_t>(o));
+      return number<std::uint16_t>(o);
     case Shape::u32:
-      return append_number(out_, load<std::uint32_t>(o));
+      return number<std::uint32_t>(o);
     case Shape::u64:
-      return append_number(out_, load<std::uint64_t>(o));
+      return number<std::uint64_t>(o);
     case Shape::i8:
-      return append_number(out_, load<std::int8_t>(o));
+      return number<std::int8_t>(o);
     case Shape::i16:
-      return append_number(out_, load<std::int16_t>(o));
+      return number<std::int16_t>(o);
     case Shape::i32:
-      return append_number(out_, load<std::int32_t>(o));
+      return number<std::int32_t>(o);
     case Shape::i64:
-      return append_number(out_, load<std::int64_t>(o));
+      return number<std::int64_t>(o);
     case Shape::f32:
       // A value tree knows doubles only: 33.333336 is 33.333335876464844 there.
-      if (format_.sorted) return append_number(out_, static_cast<double>(load<float>(o)));
-      return append_number(out_, load<float>(o));
+      if (format_.sorted) return number(static_cast<double>(load<float>(o)));
+      return number<float>(o);
     case Shape::f64:
-      return append_number(out_, load<double>(o));
+      return number<double>(o);
     case Shape::text:
-      return append_string(out_, *static_cast<const std::string*>(o));
+      return out_.put_string(*static_cast<const std::string*>(o));
     case Shape::value:
       return write(*static_cast<const Value*>(o));
+    case Shape::raw:
+      return raw(static_cast<const Raw*>(o)->text);
     case Shape::null:
-      out_ += "null";
+      out_.put("null");
       return;
     case Shape::optional:
     case Shape::pointer:
       if (const void* const held = type.holder.get(o))
         write(*type.inner, held);
       else
-        out_ += "null";
+        out_.put("null");
       return;
     case Shape::list:
     case Shape::set:
@@ -225,11 +208,11 @@ void Writer::write(const Type& type, const void* o) {
     case Shape::object:
       return object(true, [&] { members(type, o); });
     case Shape::record:
-      return object(!type.has_flattened, [&] { members(type, o); });
+      return object(!type.has_parts() || !type.flat.list.empty(), [&] { members(type, o); });
     case Shape::wrapped:
       return write(*type.inner, static_cast<const char*>(o) + type.offset);
     case Shape::spelled:
-      return append_string(out_, type.spelled.print(type, o));
+      return out_.put_string(type.spelled.print(type, o));
     case Shape::through: {
       Target target{this, type.inner};
       return type.through.write(type, o, &target, [](void* context, const void* wire) {
@@ -238,7 +221,7 @@ void Writer::write(const Type& type, const void* o) {
       });
     }
     case Shape::names:
-      return append_string(out_, variant_name(type, o));
+      return out_.put_string(variant_name(type, o));
     case Shape::choice:
       return choice(type, o);
     case Shape::undescribed:
@@ -250,19 +233,19 @@ void Writer::write(const Type& type, const void* o) {
 void Writer::write(const Value& value) {
   switch (value.kind()) {
     case Value::Kind::null:
-      out_ += "null";
+      out_.put("null");
       return;
     case Value::Kind::boolean:
-      out_ += *value.boolean() ? "true" : "false";
+      out_.put(*value.boolean() ? "true" : "false");
       return;
     case Value::Kind::u64:
-      return append_number(out_, *value.u64());
+      return number(*value.u64());
     case Value::Kind::i64:
-      return append_number(out_, *value.i64());
+      return number(*value.i64());
     case Value::Kind::f64:
-      return append_number(out_, *value.number());
+      return number(*value.number());
     case Value::Kind::string:
-      return append_string(out_, *value.string());
+      return out_.put_string(*value.string());
     case Value::Kind::array:
       return array([&] {
         for (const Value& e : *value.array()) {
@@ -283,7 +266,7 @@ void Writer::write(const Value& value) {
 void Writer::list(const Type& type, const void* o) {
   array([&] {
     if (type.shape == Shape::tuple) {
-      for (const Field& field : type.fields) {
+      for (const Field& field : type.fields.list) {
         element();
         write(*field.type, static_cast<const char*>(o) + field.offset);
       }
@@ -317,9 +300,9 @@ void Writer::choice(const Type& type, const void* o) {
     if (inner)
       write(*inner, content);
     else
-      out_ += "null";
+      out_.put("null");
   } else if (!inner) {
-    append_string(out_, type.names[index]);
+    out_.put_string(type.names[index]);
   } else {
     object(true, [&] {
       key(type.names[index]);
@@ -333,7 +316,7 @@ void Writer::tagged(const Type& type, const void* o) {
   const void* const content = type.choice.get(o, index);
   const Type* const inner = type.contents[index];
   key(type.tagging.tag);
-  append_string(out_, type.names[index]);
+  out_.put_string(type.names[index]);
   if (!inner) return;
   if (type.tagging.kind == Tagging::Kind::internal) return members(*inner, content);
   key(type.tagging.content);
@@ -384,16 +367,28 @@ void Writer::members(const Type& type, const void* o) {
 }
 
 void Writer::fields(const Type& type, const void* o) {
-  for (std::size_t i = 0; i < type.fields.size(); ++i) {
-    const Field& field = type.fields[format_.sorted ? type.fields[i].sorted : i];
-    const void* const at = static_cast<const char*>(o) + field.offset;
-    if (field.flattened) {
-      members(*field.type, at);
-    } else if (!field.omitted || field.type->holder.get(at)) {
-      key(field.key);
-      write(*field.type, at);
-    }
+  if (type.flat.list.empty()) {
+    for (const Field& f : type.fields.list) field(f, o);
+    return;
   }
+  const std::span<const Field> list = type.flat.list;
+  // A string's characters lie elsewhere, and its first word points there: they are asked for together, before the first
+  // is needed. (Should that word be something else, the hint is lost and nothing more.)
+  for (const Field& f : list) {
+    if (!f.text) continue;
+    const void* chars = nullptr;
+    std::memcpy(&chars, static_cast<const char*>(o) + f.offset, sizeof chars);
+    __builtin_prefetch(chars);
+  }
+  for (std::size_t i = 0; i < list.size(); ++i) field(list[format_.sorted ? list[i].sorted : i], o);
+}
+
+void Writer::field(const Field& field, const void* o) {
+  const void* const at = static_cast<const char*>(o) + field.offset;
+  if (field.part) return members(*field.type, at);
+  if (field.unwritten || (field.omitted && !field.type->holder.get(at))) return;
+  key(field);
+  write(*field.type, at);
 }
 
 }  // namespace json

@@ -9,7 +9,8 @@
 //
 //   auto link = std::make_shared<rpc::RpcTransport>(executor, std::move(stream));
 //   tasks.spawn(link->run());
-//   auto reply = co_await link->request<GetNextReply>(PlayerToManagerRequest(GetNextParams{}));
+//   const PlayerToManagerRequest question = GetNextParams{};
+//   const auto reply = co_await link->request<GetNextReply>(question);
 //   while (auto request = co_await link->next_request()) {
 //     auto command = request->as<ManagerToPlayerRequest>();
 //     if (!command) link->respond_with_error(*request, command.error().text);
@@ -62,7 +63,7 @@ struct Request {
   }
 };
 
-class RpcTransport {
+class RpcTransport : public std::enable_shared_from_this<RpcTransport> {
  public:
   // The announced length of a message is believed up to here.
   static constexpr std::uint32_t longest_message = 16 << 20;
@@ -114,6 +115,14 @@ class RpcTransport {
     }
     co_return std::move(*record);
   }
+
+  static Task<> run_loops(std::shared_ptr<RpcTransport> self);
+  Task<> read();
+  Task<> write();
+  std::optional<RpcError> route(std::string_view text);  // an error ends the link
+  Sent send(std::string_view body);
+  void fail(RpcError error);
+  void finish();
 
   audio_common::Stream stream_;
   audio_common::Channel<Request> requests_;

@@ -26,6 +26,8 @@ typedef void (*PostWireConfigurationChanged)(void* user);
 typedef void (*PostWireStatusChanged)(int32_t activated, int32_t connected, void* user);
 typedef void (*PostWirePublished)(int32_t code);
 
+#pragma GCC visibility push(default)
+
 /* A client without a message callback; the argument is not used. */
 PostWire* PostWire_new(void* unused);
 PostWire* PostWire_new2(PostWireMessage on_message, void* user);
@@ -43,13 +45,14 @@ int PostWire_get_status(PostWire* link, int32_t status[2], char** error);
 /* Hands the message over and returns; on_published (may be NULL) tells what became of it. */
 int PostWire_publish_async(PostWire* link, const char* topic, int32_t reserved, const void* payload, int32_t length,
                            uint8_t retain, int32_t qos, PostWirePublished on_published, void* unused, char** error);
-/* Returns when the message has been sent, with quality of service 0 and not retained by default. */
+/* Returns when the message has been sent. */
 int PostWire_publish(PostWire* link, const char* topic, int32_t reserved, const void* payload, int32_t length,
                      int32_t retain, int32_t qos, char** error);
 /* Subscriptions hold across reconnections until they are taken back. */
 int PostWire_subscribe(PostWire* link, const char* topic, uint8_t qos, int32_t reserved, char** error);
 int PostWire_unsubscribe(PostWire* link, const char* topic, int32_t reserved, char** error);
 
+#pragma GCC visibility pop
 #ifdef __cplusplus
 }
 #endif

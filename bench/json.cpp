@@ -150,14 +150,15 @@ Database make_database() {
   return database;
 }
 
-const Database& database() {
-  static const Database made = make_database();
-  return made;
+const std::string& text() {
+  static const std::string written = json::sorted_compact(make_database());  // as the file has it
+  return written;
 }
 
-const std::string& text() {
-  static const std::string written = json::sorted_compact(database());  // as the file has it
-  return written;
+// What is written was read before, as it is in a running service, and as the others' values are.
+const Database& database() {
+  static const Database read = json::read<Database>(text()).value();
+  return read;
 }
 
 template <class Work>
