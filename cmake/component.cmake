@@ -60,11 +60,16 @@ function(add_component name)
   endif()
 endfunction()
 
+# What a site needs, without tests and benchmarks.
+add_custom_target(programs)
+
 function(add_program name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   add_executable(${name} main.cpp)
   target_link_libraries(${name} PRIVATE house ${ARG_LINKS})
   target_precompile_headers(${name} REUSE_FROM precompiled)
+  install(TARGETS ${name})
+  add_dependencies(programs ${name})
 endfunction()
 
 function(add_component_tests name)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <expected>
+#include <fmt/format.h>
 #include <set>
 #include <string>
 #include <utility>

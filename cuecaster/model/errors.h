@@ -16,7 +16,7 @@ inline constexpr std::string_view schedules_resource = "schedules";
 inline constexpr std::string_view date_classifications_resource = "dateClassifications";
 
 // References may form a chain of this many links. A longer one is refused like a circle:
-// chains are followed by recursion, and the stack has an end.
+// chains are followed by recursion. The deepest classifications that can be read need 2 MB of stack with it.
 inline constexpr std::size_t longest_reference_chain = 100;
 
 ApiError recursive_definition_error(std::string_view id, std::string_view resource,

@@ -42,13 +42,13 @@ std::expected<const std::vector<Occurrence>*, ApiError> Occurrences::on(Date day
     return std::unexpected(audio_common::resource_id_not_found_error(schedule_id, schedules_resource));
   }
   const auto& [id, schedule] = *found;
-  const auto [at, fresh] = schedules_.try_emplace(id);
-  Computed& computed = at->second;
-  if (computed.done) return &computed.occurrences;
-  if (!fresh || chain_.size() == longest_reference_chain) {
+  const auto known = schedules_.find(id);
+  if (known != schedules_.end() && known->second.done) return &known->second.occurrences;
+  if (known != schedules_.end() || chain_.size() == longest_reference_chain) {
     return std::unexpected(recursive_definition_error(id, schedules_resource, chain_));
   }
 
+  Computed& computed = schedules_[id];
   chain_.insert(id);
   std::expected<void, ApiError> added;
   for (auto entry = schedule.entries.begin(); added && entry != schedule.entries.end(); ++entry) {

@@ -110,7 +110,7 @@ class DeviceBus:
                 raise Refused(fault['error'])
             value = fault['reply'] if 'reply' in fault else function(*message.body)
             reply = Message.new_method_return(message, signature, [value] if signature else [])
-        except (Refused, ValueError, KeyError) as error:
+        except Exception as error:  # whatever it is, the caller hears of it at once
             reply = Message.new_error(message, 'com.dizo.Error.Failed', str(error))
         if not message.flags & MessageFlag.NO_REPLY_EXPECTED:
             bus.send(reply)

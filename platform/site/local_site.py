@@ -5,7 +5,7 @@
 
 It needs no rights and leaves the machine alone: everything runs in namespaces of its own and ends with this process,
 however that ends. The device's /run, /etc/vereviz and memory card are run/, vereviz/ and card/ in the site's directory,
-the programs' output is log/<unit>.log.
+the programs' output is log/<unit>.log, and sound/ has what the players played.
 """
 
 import contextlib
@@ -22,6 +22,7 @@ import tempfile
 import uuid
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent.parent
+PASSED_ON = ['LOG_FILTER', 'ASAN_OPTIONS', 'UBSAN_OPTIONS']  # from the user's environment to the site's programs
 
 
 class Failed(Exception):
@@ -63,7 +64,7 @@ class Site:
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],
             'path': [str(pathlib.Path(program).resolve()) for program in [*built, *path]],
-            'environment': dict(environment),
+            'environment': {**{name: os.environ[name] for name in PASSED_ON if name in os.environ}, **dict(environment)},
         }
 
     def __enter__(self):
@@ -86,6 +87,7 @@ class Site:
         try:
             fcntl.flock(self._lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
         except BlockingIOError:
+            self._lock.close()
             raise Failed(f'The site in {self.directory} is running already.') from None
         for log in (self.directory / 'log').iterdir():
             log.unlink()
@@ -99,6 +101,8 @@ class Site:
                                              start_new_session=True)
         if self._machine.stdout.readline() != b'up\n':
             reason = (self.log('site') or 'no reason given').strip().splitlines()[-1]
+            if reason.startswith('unshare:'):
+                reason += '. It needs namespaces: allow them with sysctl kernel.unprivileged_userns_clone=1.'
             raise Failed(f'The site did not come up: {reason}')
 
     def close(self):
@@ -113,8 +117,7 @@ class Site:
                 self._machine.wait()
             self._machine.stdout.close()
             self._machine = None
-        if self._lock:
-            self._lock.close()
+        self._lock.close()
         if not self._keep:
             self._clear_run()
             shutil.rmtree(self.directory)
@@ -153,11 +156,14 @@ class Site:
     def connect(self, path, timeout=10):
         """A socket below /run; through the folder's descriptor, as the whole path may be too long for an address."""
         folder = os.open(self.directory / 'run', os.O_PATH)
+        connected = socket.socket(socket.AF_UNIX)
+        connected.settimeout(timeout)
         try:
-            connected = socket.socket(socket.AF_UNIX)
-            connected.settimeout(timeout)
             connected.connect(f'/proc/self/fd/{folder}/{path}')
             return connected
+        except OSError:
+            connected.close()
+            raise
         finally:
             os.close(folder)
 
@@ -171,6 +177,13 @@ class Site:
         with contextlib.closing(_UnixConnection(self.connect(socket_name, timeout), timeout)) as connection:
             connection.request(method, path, body, headers)
             return Reply(connection.getresponse())
+
+    def expect(self, *request, **more):
+        """A request that has to succeed."""
+        reply = self.http(*request, **more)
+        if not 200 <= reply.status < 300:
+            raise Failed(f'{" ".join(map(str, request[:3]))}: {reply.status} {reply.body.decode(errors="replace")}')
+        return reply
 
     def log(self, unit):
         path = self.directory / f'log/{unit}.log'

@@ -1,6 +1,6 @@
 """Makes the machine of this process look like the device, for itself and its children only.
 
-Runs in a mount namespace of its own. /run, /etc/vereviz and the memory card lie in the site's directory; /etc,
+Runs in a mount namespace of its own. /run, /etc/vereviz, the memory card and what was played lie in the site's directory; /etc,
 /usr/bin and /var/spool are the machine's with the device's files laid over them; /run/machine is the machine as it was.
 """
 
@@ -93,5 +93,7 @@ def enter(site, source, programs, port=None):
         os.chmod(path, mode)
     for path in ['/run/dbus', '/run/lock', '/run/web', '/run/sitewright/mosquitto/local', '/run/sitewright/mosquitto/store']:
         os.makedirs(path, exist_ok=True)
+    os.makedirs(site / 'sound', exist_ok=True)
+    os.symlink(site / 'sound', '/run/sound')
     listen = 'listen unix:/run/web/http;' + (f' listen 127.0.0.1:{port};' if port else '')
     pathlib.Path('/run/web/listen.conf').write_text(listen + '\n')

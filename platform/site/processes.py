@@ -1,6 +1,7 @@
 """Starts programs and tells when they end; there is one of it in the supervisor, the first process of the machine."""
 
 import asyncio
+import contextlib
 import fcntl
 import os
 import signal
@@ -23,6 +24,8 @@ class Processes:
                 os.write(2, f'{words[0]}: {error}\n'.encode())
             finally:
                 os._exit(203)
+        with contextlib.suppress(OSError):
+            os.setpgid(pid, group)  # whoever of both comes first
         self._ends[pid] = asyncio.get_running_loop().create_future()
         return pid, self._ends[pid]
 

@@ -86,8 +86,10 @@ class Service:
     async def _live(self):
         if self._listener:
             self._listener.watch(False)
-        while True:
+        code = 0
+        while not self._stopping.is_set():
             code = await self._run()
+            self.settled.set()
             print(f'{self.name}: ended with {code}', file=sys.stderr)
             again = self.unit.text('Restart', 'no')
             if self._stopping.is_set() or again == 'no' or (again == 'on-failure' and code == 0):

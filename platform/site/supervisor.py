@@ -16,7 +16,7 @@ SOURCE = HERE.parent.parent
 sys.path.append(str(SOURCE / 'platform/bus'))
 
 import private_machine
-from device_bus import DeviceBus, Refused
+from device_bus import DeviceBus
 from memory_card import Events, MemoryCard
 from processes import Processes
 from service import Listener, Service
@@ -43,7 +43,7 @@ class Manager:
         return self._units[name]
 
     def boot_list(self, folder):
-        """Units that want to run at boot and whose program is there."""
+        """The services whose program is there, each after its socket; templates wait to be asked for."""
         found = []
         for path in sorted(folder.glob('*.service')):
             if '@' not in path.name and os.access(Unit(path.name, self.folders).words('ExecStart')[0], os.X_OK):
@@ -120,7 +120,10 @@ class Supervisor:
         bus = asyncio.create_task(self._bus.run())
         manager = self._manager
         await manager.start(*manager.boot_list(HERE / 'units'))
-        await self._bus.ready.wait()
+        try:
+            await asyncio.wait_for(self._bus.ready.wait(), 30)
+        except asyncio.TimeoutError:
+            sys.exit(f'The bus does not answer: see {self._site}/log/dbus.service.log')
         if self._programs is None:
             self._programs = [name for folder in [SOURCE / 'packaging/systemd', *self._extra] for name in manager.boot_list(folder)]
         await manager.start(*self._programs)

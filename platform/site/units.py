@@ -9,14 +9,14 @@ WITHOUT_MEANING_HERE = {
     'Unit': {'Description', 'Documentation', 'Requires', 'Wants', 'PartOf', 'StartLimitIntervalSec'},
     'Service': {'User', 'Group', 'SupplementaryGroups'},
     'Socket': {'SocketUser', 'SocketGroup', 'SocketMode', 'DirectoryMode'},
-    'Install': {'Also'},
+    'Install': {'Also', 'WantedBy'},
 }
 KNOWN = {
     'Unit': {'After'},
     'Service': {'Type', 'ExecStart', 'ExecStartPost', 'WorkingDirectory', 'Environment', 'Restart', 'RestartSec', 'WatchdogSec',
                 'TimeoutStartSec', 'TimeoutStopSec'},
     'Socket': {'ListenStream'},
-    'Install': {'WantedBy'},
+    'Install': set(),
 }
 
 
@@ -59,7 +59,7 @@ class Unit:
 
     def seconds(self, key, default):
         value = self.text(key)
-        return default if value is None else float('inf') if value in ('0', 'infinity') else float(value)
+        return default if value is None else float(value)
 
 
 def lines(folder):

@@ -53,6 +53,7 @@ class Card {
   }
 
   int open_pcm(unsigned card, unsigned device, int flags) {
+    std::shared_ptr<Pcm> pcm;  // ends without the lock: it closes files, which comes back here
     std::lock_guard lock(mutex_);
     if (busy_opens_ > 0) {
       --busy_opens_;
@@ -62,7 +63,7 @@ class Card {
     const int event_flags = (flags & O_CLOEXEC ? EFD_CLOEXEC : 0) | (flags & O_NONBLOCK ? EFD_NONBLOCK : 0);
     const int descriptor = eventfd(0, event_flags);
     if (descriptor < 0) return -1;
-    auto pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, switches_);
+    pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, switches_);
     const char* folder = std::getenv("SOUND_CARD_DIR");
     if (!pcm->recording().open(folder ? folder : "", subdevice)) {
       real_close(descriptor);
@@ -91,7 +92,7 @@ class Card {
   }
 
   void forget(int descriptor) {
-    std::shared_ptr<Pcm> pcm;  // ends without the lock: it may wait for its thread
+    std::shared_ptr<Pcm> pcm;  // as above
     std::lock_guard lock(mutex_);
     controls_.erase(descriptor);
     if (const auto found = pcms_.find(descriptor); found != pcms_.end()) {

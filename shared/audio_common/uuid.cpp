@@ -18,11 +18,15 @@ constexpr std::size_t group_lengths[] = {8, 4, 4, 4, 12};
 
 constexpr bool is_hyphen_place(std::size_t i) { return i == 8 || i == 13 || i == 18 || i == 23; }
 
-int digit_value(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
+// By character; -1 for what is no digit.
+constexpr auto digit_values = [] {
+  std::array<std::int8_t, 256> values;
+  values.fill(-1);
+  for (int i = 0; i < 10; ++i) values['0' + i] = i;
+  for (int i = 0; i < 6; ++i) values['a' + i] = values['A' + i] = 10 + i;
+  return values;
+}();
+int digit_value(char c) { return digit_values[static_cast<unsigned char>(c)]; }
 
 // The text of 32 or 36 characters inside the braces or behind the prefix.
 std::string_view core(std::string_view text) {
@@ -33,18 +37,17 @@ std::string_view core(std::string_view text) {
 
 bool read_digits(std::string_view text, Uuid& uuid) {
   if (text.size() != digits && text.size() != hyphenated) return false;
-  std::size_t digit = 0;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (text.size() == hyphenated && is_hyphen_place(i)) {
-      if (text[i] != '-') return false;
-      continue;
-    }
-    const int value = digit_value(text[i]);
-    if (value < 0) return false;
-    uuid.bytes[digit / 2] |= value << (digit % 2 ? 0 : 4);
-    ++digit;
+  const bool hyphens = text.size() == hyphenated;
+  std::size_t place = 0;
+  int wrong = 0;  // negative as soon as one character is no digit
+  for (std::uint8_t& byte : uuid.bytes) {
+    if (hyphens && is_hyphen_place(place) && text[place++] != '-') return false;
+    const int high = digit_value(text[place]), low = digit_value(text[place + 1]);
+    wrong |= high | low;
+    byte = high << 4 | low;
+    place += 2;
   }
-  return true;
+  return wrong >= 0;
 }
 
 UuidFault find_fault(std::string_view whole) {
@@ -136,9 +139,16 @@ std::string UuidFault::debug_text() const {
 }
 
 Uuid random_uuid() {
-  Uuid uuid;
-  if (::getrandom(uuid.bytes.data(), uuid.bytes.size(), 0) != ssize_t(uuid.bytes.size()))
-    fatal("The system gives no random numbers");
+  // Drawn 16 at a time, as many as the system gives without being interrupted: reading a large database asks for
+  // tens of thousands.
+  thread_local std::array<Uuid, 16> drawn;
+  thread_local std::size_t left = 0;
+  if (left == 0) {
+    if (::getrandom(drawn.data(), sizeof drawn, 0) != ssize_t(sizeof drawn))
+      fatal("The system gives no random numbers");
+    left = drawn.size();
+  }
+  Uuid uuid = drawn[--left];
   set_version(uuid, 4);
   return uuid;
 }

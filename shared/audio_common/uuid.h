@@ -1,6 +1,8 @@
 // UUIDs and their text forms. A plain value; all functions may be called by any thread.
 #pragma once
 
+#include <endian.h>
+
 #include <array>
 #include <compare>
 #include <cstdint>
@@ -17,7 +19,19 @@ namespace audio_common {
 struct Uuid {
   std::array<std::uint8_t, 16> bytes{};  // all zero: the nil UUID
 
-  auto operator<=>(const Uuid&) const = default;
+  bool operator==(const Uuid&) const = default;
+  // The order of the texts. Compared as numbers: maps of thousands of ids do little else.
+  std::strong_ordering operator<=>(const Uuid& other) const {
+    const auto high = half(0) <=> other.half(0);
+    return high != 0 ? high : half(8) <=> other.half(8);
+  }
+
+ private:
+  std::uint64_t half(std::size_t begin) const {
+    std::uint64_t number;
+    std::memcpy(&number, &bytes[begin], sizeof number);
+    return be64toh(number);
+  }
 };
 
 // 36 characters, lower case, with hyphens.

@@ -1,6 +1,8 @@
 #include "http/client.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <fmt/format.h>
 
 #include "http/transfers.h"
@@ -43,6 +45,15 @@ void hide(std::string& text, std::string_view secret) {
   if (secret.empty()) return;
   for (std::size_t at = text.find(secret); at != std::string::npos; at = text.find(secret, at + 3))
     text.replace(at, secret.size(), "***");
+}
+
+// Debian's folder of certificate authorities, in which OpenSSL finds one by its name. The file that holds them all
+// would keep the loop busy for a tenth of a second and more.
+constexpr const char* authorities = "/etc/ssl/certs";
+bool has_authorities_by_name() {
+  std::error_code fault;
+  const std::filesystem::directory_iterator files(authorities, fault);
+  return std::any_of(begin(files), end(files), [](const auto& file) { return file.path().extension() == ".0"; });
 }
 
 // Where a request over a UNIX socket goes: "http://", the name for the Host header, the target.
@@ -119,7 +130,7 @@ class Transfer final : public Download {
   std::optional<std::string> prepare();
   std::optional<std::string> set_headers();
   void set_method();
-  void set_proxy();
+  std::optional<std::string> set_proxy();
 
   static std::size_t on_head_line(const char* data, std::size_t, std::size_t size, Transfer* self);
   static std::size_t on_body(const char* data, std::size_t, std::size_t size, Transfer* self);
@@ -166,12 +177,17 @@ std::optional<std::string> Transfer::prepare() {
   }
   if (auto fault = set_headers()) return fault;
   set_method();
-  set_proxy();
+  if (auto fault = set_proxy()) return fault;
   if (request_.credentials) {
     set(CURLOPT_USERNAME, request_.credentials->user.c_str());
     set(CURLOPT_PASSWORD, request_.credentials->password.c_str());
   }
 
+  static const bool finds_authorities_by_name = has_authorities_by_name();
+  if (finds_authorities_by_name) {
+    for (const CURLoption file : {CURLOPT_CAINFO, CURLOPT_PROXY_CAINFO}) set(file, nullptr);
+    for (const CURLoption folder : {CURLOPT_CAPATH, CURLOPT_PROXY_CAPATH}) set(folder, authorities);
+  }
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   set(CURLOPT_HTTP200ALIASES, icy_status_.get());
@@ -220,21 +236,26 @@ void Transfer::set_method() {
   set(CURLOPT_CUSTOMREQUEST, method.c_str());
 }
 
-void Transfer::set_proxy() {
-  if (!request_.unix_socket.empty() || std::holds_alternative<NoProxy>(request_.proxy)) return set(CURLOPT_PROXY, "");
+std::optional<std::string> Transfer::set_proxy() {
+  if (!request_.unix_socket.empty() || std::holds_alternative<NoProxy>(request_.proxy)) {
+    set(CURLOPT_PROXY, "");
+    return std::nullopt;
+  }
   if (const auto* proxy = std::get_if<Proxy>(&request_.proxy)) {
+    if (const auto usable = check_proxy(*proxy); !usable) return usable.error();
     const std::string url = with_scheme(proxy->url);
     set(CURLOPT_PROXY, url.c_str());
     set(CURLOPT_PROXYPORT, url.starts_with("https:") ? 443L : 80L);  // where the URL names none; else it is 1080
     set(CURLOPT_NOPROXY, "");                                        // the environment has no say
-    if (!proxy->credentials) return;
+    if (!proxy->credentials) return std::nullopt;
     set(CURLOPT_PROXYUSERNAME, proxy->credentials->user.c_str());
     set(CURLOPT_PROXYPASSWORD, proxy->credentials->password.c_str());
-    return;
+    return std::nullopt;
   }
   // libcurl reads all the variables but this one, which a CGI program could not trust.
   const char* upper = std::getenv("HTTP_PROXY");
   if (upper && !std::getenv("http_proxy") && request_.url.starts_with("http:")) set(CURLOPT_PROXY, upper);
+  return std::nullopt;
 }
 
 std::size_t Transfer::on_head_line(const char* data, std::size_t, std::size_t size, Transfer* self) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "audio_common/logging.h"
 #include "http/message.h"
 
 namespace http {
@@ -9,6 +10,8 @@ namespace http {
 namespace {
 
 using audio_common::ApiError;
+
+constexpr std::string_view log_target = "http::refusal";
 
 const ApiError* api_error(const Refusal& refusal) { return std::get_if<ApiError>(&refusal.cause); }
 
@@ -53,8 +56,11 @@ Response recover_rejection(std::span<const Refusal> refusals) {
   const Refusal* refusal = foremost(refusals);
   if (!refusal) return empty_response(404);
   if (const ApiError* error = api_error(*refusal)) return json_response(http_error_body(*error), status(*refusal));
-  Response response = empty_response(status(*refusal));
-  response.body = std::get<Rejection>(refusal->cause).body();
+  const auto& rejection = std::get<Rejection>(refusal->cause);
+  if (rejection.kind == Rejection::Kind::unhandled)
+    audio_common::log::error(log_target, "unhandled custom rejection, returning 500 response: {}", rejection.detail);
+  Response response = empty_response(rejection.status());
+  response.body = rejection.body();
   if (response.status != 404) response.headers.set("content-type", "text/plain; charset=utf-8");
   return response;
 }

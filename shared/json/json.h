@@ -15,6 +15,7 @@
 //   member(key, &T::m, defaulted)            may be missing, also at the end of an array: the member keeps what a fresh
 //                                            T holds; null is an error unless the member is a std::optional
 //   member(key, &T::m, omitted)              a std::optional that is left out when absent instead of written as null
+//   member(key, &T::m, unwritten)            may be missing like a defaulted one, and is never written
 //   member(key, &T::m, mandatory)            a std::optional whose key must be there; null means absent
 //   flattened(&T::m)                         a record, a choice (internal or adjacent) or a json::Object whose members
 //                                            stand beside the others

@@ -23,6 +23,8 @@ inline constexpr struct Defaulted {
 } defaulted;
 inline constexpr struct Omitted {
 } omitted;
+inline constexpr struct Unwritten {
+} unwritten;
 inline constexpr struct Mandatory {
 } mandatory;
 
@@ -46,6 +48,12 @@ constexpr Field member(std::string_view key, M T::*m, Defaulted) {
   Field field = member(key, m);
   field.required = false;
   field.defaulted = true;
+  return field;
+}
+template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m, Unwritten) {
+  Field field = member(key, m, defaulted);
+  field.unwritten = true;
   return field;
 }
 template <class T, class M>

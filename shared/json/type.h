@@ -30,6 +30,7 @@ struct Field {
   bool required = true;      // the key must be there
   bool defaulted = false;    // a short array may end before it
   bool omitted = false;      // left out when absent
+  bool unwritten = false;    // read, never written
   bool text = false;         // a std::string, there or absent
   Type (*part)() = nullptr;  // of a flattened part, which has no key: makes a table like the one at `type`
 

@@ -386,7 +386,7 @@ void Writer::fields(const Type& type, const void* o) {
 void Writer::field(const Field& field, const void* o) {
   const void* const at = static_cast<const char*>(o) + field.offset;
   if (field.part) return members(*field.type, at);
-  if (field.omitted && !field.type->holder.get(at)) return;
+  if (field.unwritten || (field.omitted && !field.type->holder.get(at))) return;
   key(field);
   write(*field.type, at);
 }

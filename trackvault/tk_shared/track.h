@@ -57,6 +57,7 @@ struct Track {
   Metadata metadata;
   std::uint64_t duration = 0;  // nanoseconds from file indexing, milliseconds in the center's content
   json::Value client_data = json::Object();
+  bool available = false;  // accepted from clients; what holds is the store's TrackStatus
   bool broken = false;  // a player could not play it
 
   bool operator==(const Track&) const = default;
@@ -67,6 +68,7 @@ constexpr auto describe(json::As<Track>) {
       json::member("remoteSource", &Track::remote_source, json::omitted), json::member("signature", &Track::signature),
       json::member("sizeBytes", &Track::size_bytes), json::flattened(&Track::metadata),
       json::member("duration", &Track::duration), json::member("clientData", &Track::client_data, json::defaulted),
+      json::member("available", &Track::available, json::unwritten),
       json::member("broken", &Track::broken, json::defaulted));
 }
 

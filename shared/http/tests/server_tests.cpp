@@ -44,6 +44,15 @@ class ServerTest : public testing::Test {
 
   void write(const std::string& name, std::string_view text) { std::ofstream(directory_ / name) << text; }
 
+  Task<Reply> wait_seconds(Request& request) {
+    const std::chrono::seconds time(std::stoi(std::string(request.parameters[0])));
+    co_await clock_.sleep(time);
+    co_return json_response("done");
+  }
+  Task<> turns() {
+    for (int turn = 0; turn < 20; ++turn) co_await asio::post(loop_.executor(), asio::use_awaitable);
+  }
+
   // Everything that the server says to these bytes, until it closes the connection.
   std::string talk(std::string bytes) {
     std::string said;
@@ -66,6 +75,7 @@ class ServerTest : public testing::Test {
                      {"GET", "ws", [](Request& request) { return upgrade(request, echo_texts); }},
                      {"POST", "echo", echo},
                      {"POST", "refuse", refuse},
+                     {"GET", "slow/{}", [this](Request& request) { return wait_seconds(request); }},
                      {"GET HEAD", "**", [this](Request& r) { return static_file(r, directory_ / "root"); }},
                  },
                  clock_};
@@ -174,7 +184,7 @@ TEST_F(ServerTest, SilentConnectionsEndAfterFiveMinutes) {
     co_await client.receive_until("0123456789");
     for (int minute = 0; minute < 6; ++minute) {
       clock_.advance(1min);
-      for (int turn = 0; turn < 10; ++turn) co_await asio::post(loop_.executor(), asio::use_awaitable);
+      co_await turns();
     }
     const std::string rest = co_await client.receive_all();
     EXPECT_EQ(rest, "");
@@ -190,12 +200,36 @@ TEST_F(ServerTest, TheDoorOpensAgainAfterAFailedAccept) {
     getrlimit(RLIMIT_NOFILE, &before);
     const rlimit none{3, before.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
-    for (int turn = 0; turn < 10; ++turn) co_await asio::post(loop_.executor(), asio::use_awaitable);
+    co_await turns();
     setrlimit(RLIMIT_NOFILE, &before);
     clock_.advance(1s);
     co_await client.send("GET /song.mp3 HTTP/1.0\r\n\r\n");
     const std::string said = co_await client.receive_all();
     EXPECT_TRUE(said.ends_with("0123456789")) << said;
+  };
+  loop_.run(exchange());
+}
+
+TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
+  RawPeer idle(loop_.executor()), quick(loop_.executor()), endless(loop_.executor());
+  const auto exchange = [&]() -> Task<> {
+    for (RawPeer* client : {&idle, &quick, &endless}) co_await client->connect(server_.tcp_address());
+    co_await quick.send("GET /slow/2 HTTP/1.1\r\n\r\n");
+    co_await endless.send("GET /slow/1000 HTTP/1.1\r\n\r\n");
+    co_await turns();
+    audio_common::Tasks stopping(loop_.executor());
+    stopping.spawn(server_.stop(5s));
+    co_await turns();
+    const std::string nothing = co_await idle.receive_all();
+    EXPECT_EQ(nothing, "");
+    clock_.advance(2s);
+    const std::string answer = co_await quick.receive_all();
+    EXPECT_TRUE(answer.ends_with("done")) << answer;
+    EXPECT_FALSE(stopping.empty());
+    clock_.advance(3s);
+    co_await stopping.wait();
+    const std::string cut_off = co_await endless.receive_all();
+    EXPECT_EQ(cut_off, "");
   };
   loop_.run(exchange());
 }

@@ -12,6 +12,8 @@ namespace trackvault::player::alsa_direct_syscalls {
 
 namespace {
 
+using audio_common::FileDescriptor;
+
 constexpr const char* log_target = "alsa_direct_syscalls::kernel_api::pcm_stream";
 constexpr unsigned access_interleaved = 3;  // SNDRV_PCM_ACCESS_RW_INTERLEAVED
 constexpr unsigned format_s16_le = 2;       // SNDRV_PCM_FORMAT_S16_LE
@@ -28,9 +30,9 @@ void call(int descriptor, unsigned long request, void* argument, const char* nam
 }
 
 // The kernel gives the preferred subdevice to the next open only while this descriptor lives.
-Descriptor prefer_subdevice(std::uint32_t card, std::uint32_t subdevice) {
+FileDescriptor prefer_subdevice(std::uint32_t card, std::uint32_t subdevice) {
   const std::string path = fmt::format("/dev/snd/controlC{}", card);
-  Descriptor control(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  FileDescriptor control(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!control) audio_common::fatal(fmt::format("could not open {}: {}", path, std::strerror(errno)));
   int preferred = static_cast<int>(subdevice);
   call(control.get(), SNDRV_CTL_IOCTL_PCM_PREFER_SUBDEVICE, &preferred, "SNDRV_CTL_IOCTL_PCM_PREFER_SUBDEVICE");
@@ -39,19 +41,15 @@ Descriptor prefer_subdevice(std::uint32_t card, std::uint32_t subdevice) {
 
 }  // namespace
 
-Descriptor::~Descriptor() {
-  if (number_ >= 0) ::close(number_);
-}
-
 std::expected<PcmStream, OpenError> PcmStream::open(const PcmConfig& config) {
   if (config.card > 99) audio_common::fatal("assertion failed: card <= 99");
   if (config.device > 99) audio_common::fatal("assertion failed: device <= 99");
-  Descriptor control(-1);
+  FileDescriptor control;
   if (config.subdevice) control = prefer_subdevice(config.card, *config.subdevice);
 
   const std::string path = fmt::format("/dev/snd/pcmC{}D{}p", config.card, config.device);
   // Without O_NONBLOCK a device in use would hold the thread; the writes don't wait either.
-  Descriptor descriptor(::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+  FileDescriptor descriptor(::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
   if (!descriptor) {
     const std::error_code code(errno, std::system_category());
     audio_common::log::error(log_target, "Unable to open pcm stream file");
@@ -122,7 +120,8 @@ std::chrono::milliseconds PcmStream::start() {
   ::ioctl(descriptor(), SNDRV_PCM_IOCTL_START);  // fails when it has started by itself
   snd_pcm_status status{};
   call(descriptor(), SNDRV_PCM_IOCTL_STATUS_EXT, &status, "SNDRV_PCM_IOCTL_STATUS_EXT");
-  return std::chrono::milliseconds(status.delay * 1000 / 48000);
+  // Rounded up: the last frame is to be heard too.
+  return std::chrono::milliseconds((status.delay * 1000 + 47999) / 48000);
 }
 
 }  // namespace trackvault::player::alsa_direct_syscalls

@@ -15,28 +15,10 @@
 #include <time.h>
 #include <utility>
 
+#include "audio_common/file_descriptor.h"
 #include "trackvault/player/alsa_direct_syscalls/pcm_config.h"
 
 namespace trackvault::player::alsa_direct_syscalls {
-
-// A descriptor that closes itself.
-class Descriptor {
- public:
-  explicit Descriptor(int number) : number_(number) {}
-  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-  Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(number_, other.number_);
-    return *this;
-  }
-  ~Descriptor();
-
-  int get() const { return number_; }
-  int release() { return std::exchange(number_, -1); }
-  explicit operator bool() const { return number_ >= 0; }
-
- private:
-  int number_;
-};
 
 struct OpenError {
   std::error_code code;
@@ -60,12 +42,13 @@ class PcmStream {
   std::chrono::milliseconds start();
 
  private:
-  PcmStream(Descriptor descriptor, const PcmConfig& config) : descriptor_(std::move(descriptor)), config_(config) {}
+  PcmStream(audio_common::FileDescriptor descriptor, const PcmConfig& config)
+      : descriptor_(std::move(descriptor)), config_(config) {}
 
   std::expected<void, OpenError> set_hw_params();
   void set_sw_params();
 
-  Descriptor descriptor_;
+  audio_common::FileDescriptor descriptor_;
   PcmConfig config_;
   snd_pcm_sw_params software_{};
 };

@@ -35,7 +35,7 @@ std::optional<std::string> tag(const AVFormatContext& format, const AVStream& st
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
     const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
-    if (entry) return entry->value;
+    if (entry) return valid_utf8(entry->value);
   }
   return std::nullopt;
 }
@@ -241,7 +241,10 @@ std::optional<Tags> Container::new_tags() {
   format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
   stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
   if (av_dict_count(format_->metadata) + av_dict_count(stream_->metadata) == 0) return std::nullopt;
-  return Tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+  Tags tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+  // Some formats would append the next song's tags to these.
+  av_dict_free(&stream_->metadata);
+  return tags;
 }
 
 std::optional<std::chrono::seconds> Container::duration() {
@@ -273,6 +276,7 @@ int Container::read_callback(void* self, std::uint8_t* buffer, int size) {
     if (container.replayed_ == container.head_.size()) container.head_ = {}, container.replayed_ = 0;
     return static_cast<int>(count);
   }
+  if (container.source_error_) return AVERROR(EIO);  // the first one counts
   const auto count = container.source_->read({reinterpret_cast<std::byte*>(buffer), wanted});
   if (!count) {
     container.source_error_ = count.error();

@@ -1,0 +1,129 @@
+// The content store's database at the size that it must carry: 10,000 tracks and 100 tracklists. What a change
+// costs the loop thread, what a write of the file and the start cost, beside bare reading and a peer's parser,
+// and the memory per track.
+#include <benchmark/benchmark.h>
+#include <boost/asio/io_context.hpp>
+#include <filesystem>
+#include <fmt/format.h>
+#include <malloc.h>
+#include <nlohmann/json.hpp>
+
+#include "audio_common/files.h"
+#include "trackvault/storage/subsystems/database/filedb.h"
+
+namespace {
+
+using namespace trackvault::storage::subsystems::database;
+using audio_common::music_tracklist;
+using audio_common::random_uuid;
+
+constexpr int track_count = 10'000;
+constexpr int tracklist_count = 100;
+constexpr int rows_per_tracklist = 300;
+
+Track new_track(int number) {
+  return {.filename = fmt::format("{:05} - A title of usual length.mp3", number),
+          .tags = {"music"},
+          .signature = fmt::format("{:040x}", number),
+          .size_bytes = 5'000'000 + number,
+          .metadata = {"A title of usual length", "An artist", "Some album"},
+          .duration = 180'000'000'000};
+}
+
+std::size_t heap_in_use() {
+  const auto info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
+Database make_database(benchmark::State* state = nullptr) {
+  const std::size_t before = heap_in_use();
+  Database database;
+  std::vector<TrackId> ids;
+  for (int i = 0; i < track_count; ++i) ids.push_back(database.add_track({}, new_track(i)).id);
+  if (state) state->counters["bytes_per_track"] = double(heap_in_use() - before) / track_count;
+  for (int i = 0; i < tracklist_count; ++i) {
+    Tracklist tracklist{.tags = {"music"}};
+    for (int row = 0; row < rows_per_tracklist; ++row) {
+      tracklist.rows.push_back({{random_uuid()}, ids[(i * rows_per_tracklist + row) % track_count]});
+    }
+    (void)database.create_tracklist({random_uuid()}, std::move(tracklist), Rows::from_api);
+  }
+  if (state) state->counters["heap_MB"] = double(heap_in_use() - before) / 1e6;
+  return database;
+}
+
+const std::string& folder() {
+  static const std::string path = [] {
+    std::string name = "/tmp/content_bench_XXXXXX";
+    return std::string(::mkdtemp(name.data()));
+  }();
+  return path;
+}
+std::string path() { return folder() + "/db.json"; }
+
+void fill(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(make_database(&state));
+}
+BENCHMARK(fill)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+void upload_one_track(benchmark::State& state) {
+  Database database = make_database();
+  int number = track_count;
+  for (auto _ : state) benchmark::DoNotOptimize(database.add_track({}, new_track(number++)));
+}
+BENCHMARK(upload_one_track)->Unit(benchmark::kMicrosecond)->Iterations(1000);
+
+void insert_one_row(benchmark::State& state) {
+  Database database = make_database();
+  const TrackId track = database.tracks().begin()->first;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(
+        database.row_editor(music_tracklist)->apply(InsertRowsParams{{{{random_uuid()}, track}}, First()}));
+  }
+}
+BENCHMARK(insert_one_row)->Unit(benchmark::kMicrosecond)->Iterations(1000);
+
+void snapshot(benchmark::State& state) {
+  const Database database = make_database();
+  for (auto _ : state) benchmark::DoNotOptimize(FullDB(database.content()));
+}
+BENCHMARK(snapshot)->Unit(benchmark::kMicrosecond);
+
+void write_file(benchmark::State& state) {
+  const Database database = make_database();
+  for (auto _ : state) {
+    const std::string text = json::sorted_compact(database.content());
+    if (!audio_common::replace_file(path(), text)) state.SkipWithError("not written");
+    state.counters["file_MB"] = double(text.size()) / 1e6;
+  }
+}
+BENCHMARK(write_file)->Unit(benchmark::kMillisecond);
+
+void write_text_only(benchmark::State& state) {
+  const Database database = make_database();
+  for (auto _ : state) benchmark::DoNotOptimize(json::sorted_compact(database.content()));
+}
+BENCHMARK(write_text_only)->Unit(benchmark::kMillisecond);
+
+void start_from_file(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(Database(load(path()).content));
+}
+BENCHMARK(start_from_file)->Unit(benchmark::kMillisecond);
+
+void bare_reading(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(audio_common::read_file(path()));
+}
+BENCHMARK(bare_reading)->Unit(benchmark::kMillisecond);
+
+void peer_parses_the_file(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(*audio_common::read_file(path())));
+}
+BENCHMARK(peer_parses_the_file)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+  std::filesystem::remove_all(folder());
+}

@@ -1,0 +1,89 @@
+// The output's kernel calls against the sound card for machines without one, which is linked in.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+#include "trackvault/player/alsa_direct_syscalls/async_pcm.h"
+
+namespace trackvault::player::alsa_direct_syscalls {
+namespace {
+
+namespace asio = audio_common::asio;
+using audio_common::Task;
+
+class Folder {
+ public:
+  Folder() {
+    std::string name = (std::filesystem::temp_directory_path() / "sound-XXXXXX").string();
+    path_ = ::mkdtemp(name.data());
+    ::setenv("SOUND_CARD_DIR", path_.c_str(), 1);
+  }
+  ~Folder() { std::filesystem::remove_all(path_); }
+
+  std::vector<std::int16_t> played(int subdevice) const {
+    std::ifstream file(path_ / ("subdevice-" + std::to_string(subdevice) + ".wav"), std::ios::binary);
+    const std::string wav{std::istreambuf_iterator<char>(file), {}};
+    std::vector<std::int16_t> samples((wav.size() - 44) / 2);
+    std::memcpy(samples.data(), wav.data() + 44, 2 * samples.size());
+    return samples;
+  }
+
+ private:
+  std::filesystem::path path_;
+};
+
+void run(Task<> task) {
+  asio::io_context loop(1);
+  audio_common::Tasks tasks(loop.get_executor());
+  tasks.spawn(std::move(task));
+  loop.run();
+}
+
+Task<> play(PcmConfig config, const std::vector<std::int16_t>& samples, int channels) {
+  auto pcm = co_await open_playback_pcm(config);
+  if (!pcm) {
+    ADD_FAILURE() << pcm.error().message();
+    co_return;
+  }
+  const std::size_t frames = samples.size() / static_cast<std::size_t>(channels);
+  const auto written = co_await (*pcm)->write(samples.data(), frames, channels);
+  EXPECT_TRUE(written);
+  co_await (*pcm)->drain(audio_common::system_clock());
+}
+
+std::vector<std::int16_t> ramp(std::size_t count) {
+  std::vector<std::int16_t> samples(count);
+  for (std::size_t i = 0; i < count; ++i) samples[i] = static_cast<std::int16_t>(i);
+  return samples;
+}
+
+TEST(Playback, EveryFrameIsHeardHoweverFewOrMany) {
+  const Folder folder;
+  PcmConfig config;
+  config.subdevice = 3;
+  const auto few = ramp(2 * 5000);  // never fills the device's buffer
+  run(play(config, few, 2));
+  EXPECT_EQ(folder.played(3), few);
+
+  config.subdevice = 4;
+  config.channel_layout = ChannelLayout::Mono;
+  const auto many = ramp(60'000);  // more than the buffer holds: has to wait for room
+  run(play(config, many, 1));
+  EXPECT_EQ(folder.played(4), many);
+}
+
+TEST(Playback, ASubdeviceInUseIsBusy) {
+  const Folder folder;
+  PcmConfig config;
+  config.subdevice = 5;
+  const auto first = PcmStream::open(config);
+  ASSERT_TRUE(first);
+  const auto second = PcmStream::open(config);
+  ASSERT_FALSE(second);
+  EXPECT_EQ(second.error().code, std::errc::device_or_resource_busy);
+}
+
+}  // namespace
+}  // namespace trackvault::player::alsa_direct_syscalls

@@ -1,0 +1,162 @@
+// Real containers and codecs, and what stations and damaged files make of them.
+#include <cstring>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <iterator>
+
+#include "trackvault/player/audio_source_decoder/file_info.h"
+#include "trackvault/player/audio_source_decoder/output_frames.h"
+
+namespace trackvault::player::audio_source_decoder {
+namespace {
+
+using enum DecoderError::Kind;
+
+const std::string data_folder = TEST_DATA;
+
+std::string content(const std::string& name) {
+  std::ifstream file(data_folder + name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A stream that fails in the end, or a file.
+class TextSource final : public MediaSource {
+ public:
+  TextSource(std::string text, std::optional<DecoderError> end) : text_(std::move(text)), end_(std::move(end)) {}
+  std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
+    const std::size_t count = std::min({buffer.size(), text_.size() - read_, std::size_t{700}});
+    if (count == 0 && end_) return std::unexpected(*end_);
+    std::memcpy(buffer.data(), text_.data() + read_, count);
+    read_ += count;
+    return count;
+  }
+  std::optional<std::uint64_t> length() const override {
+    return end_ ? std::nullopt : std::optional<std::uint64_t>(text_.size());
+  }
+  bool seek(std::uint64_t offset) override {
+    read_ = std::min<std::size_t>(offset, text_.size());
+    return true;
+  }
+
+ private:
+  std::string text_;
+  std::optional<DecoderError> end_;
+  std::size_t read_ = 0;
+};
+
+struct Played {
+  std::vector<StereoFrame> frames;
+  std::vector<Tags> tags;
+  std::optional<DecoderError> error;
+};
+
+Played play(std::string text, std::optional<DecoderError> end = std::nullopt) {
+  Played played;
+  auto decoder = AudioSourceDecoder::open(std::make_unique<TextSource>(std::move(text), std::move(end)), "",
+                                          [&](const Tags& tags) { played.tags.push_back(tags); });
+  if (!decoder) {
+    played.error = decoder.error();
+    return played;
+  }
+  OutputFrames output(std::move(*decoder));
+  played.frames.resize(48000 * 10);
+  played.frames.resize(output.read(played.frames));
+  played.error = output.error();
+  return played;
+}
+
+// Of the left side, in its middle half, where no encoder's padding is.
+int frequency(std::span<const StereoFrame> frames) {
+  const auto middle = frames.subspan(frames.size() / 4, frames.size() / 2);
+  int crossings = 0;
+  for (std::size_t i = 1; i < middle.size(); ++i) crossings += middle[i - 1].left < 0 && middle[i].left >= 0;
+  return static_cast<int>(crossings * 48000 / middle.size());
+}
+
+template <class T>
+void append(std::string& out, T value) {
+  out.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+std::string wav(int channels, int rate, const std::vector<std::int16_t>& samples) {
+  const auto length = static_cast<std::uint32_t>(2 * samples.size());
+  std::string out = "RIFF";
+  append<std::uint32_t>(out, 36 + length);
+  out += "WAVEfmt ";
+  append<std::uint32_t>(out, 16);
+  append<std::uint16_t>(out, 1);
+  append<std::uint16_t>(out, channels);
+  append<std::uint32_t>(out, rate);
+  append<std::uint32_t>(out, rate * channels * 2);
+  append<std::uint16_t>(out, channels * 2);
+  append<std::uint16_t>(out, 16);
+  out += "data";
+  append(out, length);
+  for (const std::int16_t sample : samples) append(out, sample);
+  return out;
+}
+
+TEST(Decoding, PcmComesOutUnchangedAndOfManyChannelsTheFirstTwo) {
+  const std::vector<StereoFrame> mono{{1, 1}, {-32768, -32768}, {32767, 32767}};
+  EXPECT_EQ(play(wav(1, 48000, {1, -32768, 32767})).frames, mono);
+  const std::vector<StereoFrame> of_five{{1, 2}, {6, 7}};
+  EXPECT_EQ(play(wav(5, 48000, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10})).frames, of_five);
+}
+
+TEST(Decoding, ARateThatWouldFillTheMemoryIsRefused) {
+  EXPECT_EQ(play(wav(1, 500, {1, 2, 3})).error, (DecoderError{Unsupported, "sample rate too low"}));
+}
+
+TEST(Decoding, EveryCodecGivesItsTone) {
+  for (const char* name : {"tone.mp3", "tone.opus"}) {
+    const Played played = play(content(name));
+    EXPECT_EQ(played.error, std::nullopt) << name;
+    EXPECT_NEAR(frequency(played.frames), 440, 3) << name;
+  }
+}
+
+TEST(Decoding, WhatIsNoFrameOfMpegAudioIsSkipped) {
+  const std::string tone = content("tone.mp3");
+  const std::size_t frames = play(tone).frames.size();
+  const std::string junk(3000, 'x'), padding(4000, '\0');
+  const Played padded = play(tone + padding);
+  EXPECT_EQ(padded.error, std::nullopt);
+  EXPECT_EQ(padded.frames.size(), frames);
+  const Played damaged = play(tone.substr(0, 3000) + junk + tone.substr(3000));
+  EXPECT_EQ(damaged.error, std::nullopt);
+  EXPECT_GT(damaged.frames.size(), frames * 9 / 10);
+}
+
+TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
+  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  const Played joined = play(content("tone.mp3").substr(1111), failure);
+  EXPECT_EQ(joined.error, failure);
+  EXPECT_GT(joined.frames.size(), 48000u);
+}
+
+TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
+  const Played played = play(content("two_songs.ogg"));
+  EXPECT_EQ(played.error, std::nullopt);
+  const std::span<const StereoFrame> frames = played.frames;
+  EXPECT_NEAR(frequency(frames.first(frames.size() / 2)), 440, 5);
+  EXPECT_NEAR(frequency(frames.subspan(frames.size() / 2)), 880, 5);
+  EXPECT_THAT(played.tags, testing::ElementsAre(Tags{"First song", {}, {}}, Tags{"Second song", {}, {}}));
+}
+
+TEST(Decoding, WhatIsNoSoundFileIsAnError) {
+  EXPECT_EQ(play(std::string(100'000, ' ')).error, (DecoderError{Unsupported, "no suitable format reader found"}));
+  EXPECT_EQ(play("").error, (DecoderError{Unsupported, "no suitable format reader found"}));
+  const std::string tone = content("two_songs.ogg");
+  EXPECT_TRUE(play(tone.substr(0, 100)).error);
+}
+
+TEST(FileInfo, TellsTagsAndLength) {
+  const FileInfo info = read_file_info(data_folder + "tone.mp3");
+  EXPECT_EQ(info.tags, (Tags{"Tone", "Generator", {}}));
+  EXPECT_EQ(info.duration, std::chrono::seconds(1));
+  EXPECT_EQ(read_file_info(data_folder + "missing.mp3").duration, std::nullopt);
+}
+
+}  // namespace
+}  // namespace trackvault::player::audio_source_decoder

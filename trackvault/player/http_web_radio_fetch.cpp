@@ -1,0 +1,82 @@
+#include "trackvault/player/http_web_radio_fetch.h"
+
+#include <charconv>
+
+#include "audio_common/logging.h"
+#include "http/retry.h"
+#include "trackvault/player/m3upls.h"
+
+namespace trackvault::player {
+
+using audio_common::Task;
+using tk_shared::PlayerErrorClass;
+using tk_shared::get_next_reply::Stream;
+namespace log = audio_common::log;
+namespace streaming_status = tk_shared::streaming_status;
+
+namespace {
+
+constexpr const char* log_target = "tk_player::http_web_radio_fetch";
+
+std::size_t metadata_interval(const http::Headers& headers) {
+  const auto value = headers.find("icy-metaint");
+  if (!value) return 0;
+  std::size_t interval = 0;
+  const auto read = std::from_chars(value->data(), value->data() + value->size(), interval);
+  return read.ec == std::errc() && read.ptr == value->data() + value->size() ? interval : 0;
+}
+
+// Why an answer is no stream.
+std::optional<PlayerErrorClass> refusal(const http::Download& answer) {
+  if (answer.status() >= 400 && answer.status() < 500) return PlayerErrorClass::WebRadioStreamConfigurationFatalError;
+  if (answer.status() >= 500) return PlayerErrorClass::WebRadioStreamConnectivityTemporaryIssue;
+  if (answer.headers().find("Content-Type") == "audio/aac") {
+    log::warn(log_target, "Rejecting to play webstream with unsupported type AAC.");
+    return PlayerErrorClass::WebRadioStreamConfigurationFatalError;
+  }
+  return std::nullopt;
+}
+
+Task<std::expected<std::unique_ptr<http::Download>, std::string>> open_stream(http::Client& client,
+                                                                              const Stream& stream,
+                                                                              Feedback& feedback) {
+  feedback.send_streaming_status(streaming_status::ParsingPlaylist{});
+  const auto url = co_await m3upls::resolve(client, stream);
+  if (!url) co_return std::unexpected(url.error());
+
+  feedback.send_streaming_status(streaming_status::Connecting{});
+  http::Outbound request = m3upls::stream_request(stream, *url);
+  request.headers.set("Icy-MetaData", "1");
+  request.connect_limit = std::chrono::seconds(2);
+  request.stall_limit = std::chrono::seconds(30);  // a stream has no end, but a station that hangs must be left
+  auto answer = co_await client.open(std::move(request));
+  if (!answer) co_return std::unexpected(answer.error().text);
+  co_return std::move(*answer);
+}
+
+}  // namespace
+
+Task<StationConnection> connect_to_station(http::Client& client, audio_common::Clock& clock, const Stream& stream,
+                                           Feedback& feedback) {
+  http::RetryLadder backoff(clock, std::chrono::seconds(60), http::RetryLadder::AtTheTop::stay);
+  for (;;) {
+    auto answer = co_await open_stream(client, stream, feedback);
+    if (answer) {
+      const auto refused = refusal(**answer);
+      if (!refused) {
+        const std::size_t interval = metadata_interval((*answer)->headers());
+        co_return StationConnection{std::move(*answer), interval};
+      }
+      answer->reset();  // no connection is kept while waiting
+      feedback.send_status(tk_shared::player_status::Error{*refused});
+    } else {
+      log::warn(log_target, "Stream connect or playlist parsing failed. {} Exponential backoff {}s", answer.error(),
+                backoff.next().count());
+      feedback.send_streaming_status(streaming_status::Error(answer.error()));
+      feedback.send_status(tk_shared::player_status::Error{PlayerErrorClass::WebRadioStreamConnectivityTemporaryIssue});
+    }
+    co_await backoff.wait();
+  }
+}
+
+}  // namespace trackvault::player
