@@ -146,6 +146,7 @@ void Exchanges::resume(Outbox& outbox, bool session_present) {
   for (const Delivered& message : std::exchange(unreleased_, {})) remember(message);
   if (!session_present) {
     remembered_.clear();  // the broker numbers afresh
+    // It had taken these messages over, but can't have passed them on for certain: they begin again.
     for (Exchange& exchange : outgoing_) {
       if (exchange.awaited == PacketType::pubcomp) exchange.awaited = PacketType::pubrec;
     }
