@@ -106,17 +106,17 @@ Task<std::expected<void, std::string>> start_and_serve(ServiceSettings settings)
                            std::move(*external_broker), clock);
   Sessions sessions(context);
   http::Server server(loop, routes(context, sessions));
+  log::info(log_target, "Entering main loop...");
   const auto listening = server.listen(settings.address);
   if (listening) {
     audio_common::Tasks tasks(loop);
     tasks.spawn(external_mqtt_task(context, events));
     tasks.spawn(supervise_site(context, settings.site_settings_file, static_cast<std::uint16_t>(model::random_word())));
     tasks.spawn(tick_every_second(context));
-    log::info(log_target, "Entering main loop...");
     co_await wait_for_sigterm();
     co_await tasks.stop();
   }
-  co_await server.stop();
+  co_await server.stop(std::chrono::seconds(1));
   events->close();
   if (!listening) co_return std::unexpected(listening.error());
   log::info(log_target, "Main loop stopped. Exiting.");
