@@ -49,8 +49,9 @@ class Trackvault {
   Task<Result<void>> execute_api_call(ApiCall call);
   // A snapshot: cheap to take, and any thread may make JSON of it.
   FullState full_state() const;
-  // The client gets the whole state, then every change; the number is for remove_subscriber.
-  std::uint32_t add_subscriber(std::shared_ptr<http::Outgoing> client);
+  // The client gets the whole state, then every change; the number is for remove_subscriber. Ends when the state has
+  // been given to the client, so that no reply can go ahead of it.
+  Task<std::uint32_t> add_subscriber(std::shared_ptr<http::Outgoing> client);
   void remove_subscriber(std::uint32_t number);
   Result<TrackFile> track_file_for_download(const TrackId& id) const;
   // Uploads and the center's content go there directly.

@@ -41,10 +41,10 @@ class StoreAccess {
 
   virtual FileDB& db() = 0;
   // The API's subscribers are told.
-  virtual void publish_changes(const Changes& changes) = 0;
+  virtual void publish_changes(Changes changes) = 0;
   // The same for tracks, tracklists or trigger actions that came or went: players look again at what they can play,
   // and the scheduler at what there is to schedule.
-  virtual void content_changed(const Changes& changes) = 0;
+  virtual void content_changed(Changes changes) = 0;
 
   // The memory card is there, after whatever was done to take it into use: what the scheduler wants to be playing
   // starts again.
