@@ -6,21 +6,26 @@
 // lock, and a player is answered at once whatever else is going on. What does take time (a disk, the bus, the center)
 // is waited for behind the step or in a task of its own.
 //
-// Made by the start-up (run_store), which awaits stop() before it lets go of it.
+// Made by the start-up, which awaits stop() before it lets go of it.
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <variant>
 
 #include "audio_common/clock.h"
 #include "audio_common/task.h"
 #include "http/json_rpc.h"
 #include "trackvault/content_store/api_call.h"
+#include "trackvault/content_store/external_mqtt_link.h"
+#include "trackvault/content_store/player_registry.h"
+#include "trackvault/content_store/subscribers.h"
 #include "trackvault/storage/track_storage.h"
 #include "trackvault/tk_shared/capabilities.h"
 #include "trackvault/tk_shared/full_state.h"
@@ -42,8 +47,26 @@ struct TrackFile {
   std::string filename;  // as the track's sender called it
 };
 
-class Trackvault {
+class Trackvault final : public storage::StoreAccess {
  public:
+  struct Surroundings {
+    storage::MakeTrackStorage make_track_storage;
+    PlayerFactory& player_factory;
+    std::optional<postwire::PostWireClient> external_link;
+    std::function<void()> stop_program;
+    std::string database_path = "db.json";
+    // The players' states are left there for the server report.
+    std::string report_folder = "/run/trackvault/server-report-files/";
+    audio_common::Clock& clock = audio_common::system_clock();
+  };
+  Trackvault(const audio_common::asio::any_io_executor& executor, storage::subsystems::database::LoadedDB content,
+             Surroundings surroundings);
+
+  // The players that the database knows.
+  void spawn_players();
+  // Awaited once, when nobody calls any more: saves what isn't on disk yet.
+  Task<> stop();
+
   // --- the web API
   // Ends when the call has been carried out and the subscribers were told.
   Task<Result<void>> execute_api_call(ApiCall call);
@@ -55,7 +78,7 @@ class Trackvault {
   void remove_subscriber(std::uint32_t number);
   Result<TrackFile> track_file_for_download(const TrackId& id) const;
   // Uploads and the center's content go there directly.
-  storage::TrackStorage& track_storage();
+  storage::TrackStorage& track_storage() { return *track_storage_; }
 
   // --- the scheduling link
   // Replaces an earlier one. It is called first when the site id is known.
@@ -64,6 +87,64 @@ class Trackvault {
   void on_scheduler_trigger(SchedulerInput input);
   // Deletes everything the store has, then ends the program.
   Task<> on_site_deleted();
+
+  // --- player processes
+  void on_player_handshake(const std::string& id, std::shared_ptr<rpc::RpcTransport> connection);
+  std::optional<GetNextReply> get_next_for_player(const std::string& id);
+  void on_player_event(const std::string& id, TKPlayerEvent event);
+
+  // --- the external broker
+  Task<> on_external_mqtt_event(postwire::PostWireEvent event);
+
+  // --- the storage side
+  storage::FileDB& db() override { return db_; }
+  void publish_changes(Changes changes) override { subscribers_.publish_changes(std::move(changes)); }
+  void content_changed(Changes changes) override;
+  void restart_scheduled_states() override;
+  void skip_stored_tracks() override { players_.skip_stored_tracks(); }
+  center_rpc::CenterRpcClient* center_rpc_client() override { return external_link_.center_rpc_client(); }
+
+ private:
+  Result<Changes> handle(DbMerge&& call);
+  Result<Changes> handle(CreateTracklistParams&& call);
+  Result<Changes> handle(CreateStreamParams&& call);
+  Result<Changes> handle(CreatePlayerInstanceParams&& call);
+  Result<Changes> handle(CreateTriggerActionParams&& call);
+  Result<Changes> handle(RemoveTagsParams&& call);
+  Result<Changes> handle(SetDefaultProxy&& call);
+  Result<Changes> handle(SetAllowApiCallsOverExternalMqtt&& call);
+  Result<Changes> handle(RemoveTracklist&& call);
+  Result<Changes> handle(RemoveStream&& call);
+  Result<Changes> handle(RemovePlayer&& call);
+  Result<Changes> handle(RemoveTriggerAction&& call);
+  Result<Changes> handle(TracklistMethod&& call);
+  Result<Changes> handle(PlayerMethod&& call);
+  Result<Changes> handle(MigrateToExternal&&) { return Changes(); }  // is the storage side's
+
+  void publish_schedulable();
+  void publish_player_state(const std::string& id, const PlayerState& state);
+  void subscribe_external_api();
+
+  void execute_states();
+  void execute_trigger(TriggerMessage message);
+  bool is_state_active(const TriggerMessage& trigger) const;
+
+  audio_common::Clock& clock_;
+  storage::FileDB db_;
+  std::unique_ptr<storage::TrackStorage> track_storage_;
+  PlayerFactory& player_factory_;
+  PlayerRegistry players_;
+  Subscribers subscribers_;
+  ExternalMqttLink external_link_;
+  CapabilitiesSink capabilities_sink_;
+  std::function<void()> stop_program_;
+  std::string report_folder_;
+
+  std::optional<SchedulerStates> saved_states_;  // the last complete set
+  // Triggers that came before the state they belong to, oldest first.
+  std::deque<std::pair<audio_common::Clock::Steady, TriggerMessage>> pending_triggers_;
+
+  audio_common::Tasks tasks_;
 };
 
 }  // namespace trackvault::content_store
