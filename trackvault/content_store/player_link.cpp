@@ -49,8 +49,8 @@ Task<> PlayerLink::serve_connection(audio_common::Stream stream) {
   loops.push_back(link->run());
   loops.push_back(serve_requests(link));
   auto ended = audio_common::race(std::move(loops));
-  co_await std::move(ended);
-  if (link->end()) {
+  const std::size_t first = co_await std::move(ended);
+  if (first == 0 && link->end()) {
     log::error(log_target, "Transport protocol or I/O error. {} Kill transport. Player should reconnect.",
                debug_text(*link->end()));
   }

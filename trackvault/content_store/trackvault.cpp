@@ -14,13 +14,6 @@ namespace {
 
 constexpr std::string_view log_target = "trackvault::trackvault";
 
-Task<> write_report_file(std::string path, std::string text) {
-  const audio_common::Snapshot snapshot = audio_common::next_snapshot();
-  const auto written =
-      co_await audio_common::blocking([&] { return audio_common::replace_file(path, text, snapshot); });
-  if (!written) log::warn(log_target, "Failed to create file {}, error: {}", path, written.error().message());
-}
-
 }  // namespace
 
 Trackvault::Trackvault(const audio_common::asio::any_io_executor& executor,
@@ -36,7 +29,7 @@ Trackvault::Trackvault(const audio_common::asio::any_io_executor& executor,
       external_link_(std::move(surroundings.external_link), clock_),
       stop_program_(std::move(surroundings.stop_program)),
       report_folder_(std::move(surroundings.report_folder)),
-      tasks_(executor) {}
+      report_writer_(executor) {}
 
 void Trackvault::spawn_players() {
   for (const auto& [id, player] : db_.database.players()) {
@@ -47,7 +40,7 @@ void Trackvault::spawn_players() {
 }
 
 Task<> Trackvault::stop() {
-  co_await tasks_.wait();
+  co_await report_writer_.wait();
   const auto saved = co_await db_.sync();
   if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
 }
@@ -133,7 +126,18 @@ void Trackvault::on_player_event(const std::string& id, TKPlayerEvent event) {
 
 void Trackvault::publish_player_state(const std::string& id, const PlayerState& state) {
   publish_changes({{.path = {"state/players/" + id}, .kind = SetValue{json::value(state)}}});
-  tasks_.spawn(write_report_file(report_folder_ + id + "_state.json", json::compact(state)));
+  unwritten_states_[id] = json::compact(state);
+  if (report_writer_.empty()) report_writer_.spawn(write_states());
+}
+
+Task<> Trackvault::write_states() {
+  while (!unwritten_states_.empty()) {
+    const auto state = unwritten_states_.extract(unwritten_states_.begin());
+    const std::string path = report_folder_ + state.key() + "_state.json";
+    const auto written =
+        co_await audio_common::blocking([&] { return audio_common::replace_file(path, state.mapped()); });
+    if (!written) log::warn(log_target, "Failed to create file {}, error: {}", path, written.error().message());
+  }
 }
 
 Task<> Trackvault::on_external_mqtt_event(postwire::PostWireEvent event) {

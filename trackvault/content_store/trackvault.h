@@ -123,6 +123,7 @@ class Trackvault final : public storage::StoreAccess {
 
   void publish_schedulable();
   void publish_player_state(const std::string& id, const PlayerState& state);
+  Task<> write_states();
   void subscribe_external_api();
 
   void execute_states();
@@ -138,13 +139,14 @@ class Trackvault final : public storage::StoreAccess {
   ExternalMqttLink external_link_;
   CapabilitiesSink capabilities_sink_;
   std::function<void()> stop_program_;
-  std::string report_folder_;
 
   std::optional<SchedulerStates> saved_states_;  // the last complete set
   // Triggers that came before the state they belong to, oldest first.
   std::deque<std::pair<audio_common::Clock::Steady, TriggerMessage>> pending_triggers_;
 
-  audio_common::Tasks tasks_;
+  std::string report_folder_;
+  std::map<std::string, std::string> unwritten_states_;  // by player: the last one counts
+  audio_common::Tasks report_writer_;
 };
 
 }  // namespace trackvault::content_store
