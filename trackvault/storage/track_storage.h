@@ -17,6 +17,7 @@
 #include <variant>
 #include <vector>
 
+#include "audio_common/clock.h"
 #include "audio_common/task.h"
 #include "center_rpc/center_rpc_client.h"
 #include "trackvault/storage/subsystems/database/filedb.h"
@@ -133,5 +134,10 @@ class TrackStorage {
 
 // The store makes its storage side when it is made itself, and owns it.
 using MakeTrackStorage = std::function<std::unique_ptr<TrackStorage>(StoreAccess&)>;
+
+// The storage of the device. `internal_dir` is where its own files go; the settings file is in the working directory.
+std::unique_ptr<TrackStorage> make_track_storage(const audio_common::asio::any_io_executor& executor,
+                                                 StoreAccess& store, std::string internal_dir,
+                                                 audio_common::Clock& clock = audio_common::system_clock());
 
 }  // namespace trackvault::storage
