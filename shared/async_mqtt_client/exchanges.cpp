@@ -16,7 +16,7 @@ namespace log = audio_common::log;
 constexpr std::size_t most_requests = 65000;
 constexpr unsigned char refused = 0x80;  // SUBACK's return code
 
-constexpr std::size_t most_remembered = 1000;  // released messages
+constexpr std::size_t most_remembered = 1000;
 
 std::size_t content_of(const Publish& message) {
   const std::hash<std::string_view> hash;
@@ -142,9 +142,9 @@ void Exchanges::written(std::uint64_t count) {
 
 void Exchanges::resume(Outbox& outbox, bool session_present) {
   outbox_ = &outbox;
+  for (const Delivered& message : std::exchange(unreleased_, {})) remember(message);
   if (!session_present) {
-    unreleased_.clear();  // the broker numbers afresh
-    released_.clear();
+    remembered_.clear();  // the broker numbers afresh
     for (Exchange& exchange : outgoing_) {
       if (exchange.awaited == PacketType::pubcomp) exchange.awaited = PacketType::pubrec;
     }
@@ -237,7 +237,7 @@ bool Exchanges::is_delivered(const Publish& message) const {
   const auto same = [&, content = content_of(message)](const Delivered& d) {
     return d.id == message.id && d.content == content;
   };
-  return std::ranges::any_of(released_, same);
+  return std::ranges::any_of(remembered_, same);
 }
 
 void Exchanges::accept(const Publish& message) {
@@ -250,16 +250,20 @@ void Exchanges::accept(const Publish& message) {
 }
 
 void Exchanges::released(PacketId id) {
+  outbox_->add(reply_packet(PacketType::pubcomp, id));
   const auto entry = std::ranges::find(unreleased_, id, &Delivered::id);
   if (entry != unreleased_.end()) {
-    released_.push_back(*entry);
-    if (released_.size() > most_remembered) released_.pop_front();
+    remember(*entry);
     unreleased_.erase(entry);
-  } else {
+  } else if (std::ranges::find(remembered_, id, &Delivered::id) == remembered_.end()) {
     log::error("async_mqtt_client::incoming_state_machine",
                "received input about unknown packet PUBREL with packet identifier {}", id);
   }
-  outbox_->add(reply_packet(PacketType::pubcomp, id));
+}
+
+void Exchanges::remember(Delivered message) {
+  remembered_.push_back(message);
+  if (remembered_.size() > most_remembered) remembered_.pop_front();
 }
 
 }  // namespace async_mqtt_client

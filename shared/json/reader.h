@@ -546,7 +546,10 @@ bool Reader<Source>::flattened_choice(const Type& type, std::size_t from, void* 
     return error(wording::missing_field(type.tagging.content), Error::Reason::missing_field);
   }
   const Held held(in_, data->value);
-  return inner ? read(*inner, alternative) : no_content(wording::unit_variant(type, index));
+  if (!inner) return no_content(wording::unit_variant(type, index));
+  // Here alone a record has no array form.
+  if (inner->shape == Shape::record && in_.peek() == Kind::array) return wrong_type(wording::record(*inner));
+  return read(*inner, alternative);
 }
 
 template <class Source>

@@ -52,8 +52,7 @@ std::vector<WebRadioId> Database::set_default_proxy(std::optional<Proxy> proxy) 
 }
 
 void Database::set_allow_api_calls_over_external_mqtt(bool allow) {
-  if (content_.allow_api_calls_over_external_mqtt != allow) changed();
-  content_.allow_api_calls_over_external_mqtt = allow;
+  if (std::exchange(content_.allow_api_calls_over_external_mqtt, allow) != allow) changed();
 }
 
 void Database::insert_player(std::string id, PlayerInstance player) {
