@@ -125,9 +125,11 @@ class Site:
             self._clear_run()
             shutil.rmtree(self.directory)
 
-    def wait(self):
-        """Until the site's machine ends by itself."""
-        self._machine.wait()
+    def wait(self, timeout=None):
+        """Until the site's machine ends by itself; false when it is still there after that time."""
+        with contextlib.suppress(subprocess.TimeoutExpired):
+            self._machine.wait(timeout)
+        return self._machine.poll() is not None
 
     def _clear_run(self):
         # In the site's own namespace the whole machine is mounted here: removed only when it is an empty folder.
