@@ -58,8 +58,9 @@ class Scheduler(SiteTest):
                              ['configuration', 'capabilities', 'time', 'state'])
             client.send({'jsonrpc': '2.0', 'id': 1, 'method': 'set', 'params': {
                 'path': 'configuration/schedules/night', 'body': schedule('music', {'Trigger': {'at': '03:00'}})}})
-            self.assertEqual(client.next()[0]['params']['path'], 'configuration/schedules/night')
-            self.assertEqual(client.next(), {'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}})
+            messages = iter(client.next, None)  # the service's capabilities may come in between
+            self.assertIn('configuration/schedules/night', (message[0]['params']['path'] for message in messages))
+            self.assertIn({'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}}, messages)
 
 
 if __name__ == '__main__':
