@@ -26,9 +26,10 @@ std::string moved(int start, int end) {
 }
 
 // One schedule of these entries for one player, and opening hours from `open` to `close` that drive nothing.
-model::SchedulerConf shop(const std::string& entries, std::string_view open = "08:00", std::string_view close = "20:00") {
-  auto configuration =
-      schedules_of(fmt::format(R"({{"s":{{{}}},"hours":{{"day":{}}}}})", entries, entry("open", interval(open, close))));
+model::SchedulerConf shop(const std::string& entries, std::string_view open = "08:00",
+                          std::string_view close = "20:00") {
+  auto configuration = schedules_of(
+      fmt::format(R"({{"s":{{{}}},"hours":{{"day":{}}}}})", entries, entry("open", interval(open, close))));
   configuration.schedules["s"].apply_to = {{"trackvault", "player"}};
   configuration.schedules["hours"].enabled = false;
   return configuration;
@@ -43,11 +44,11 @@ TEST(Days, EverythingLeavesInItsMinute) {
       {R"("m":)" + entry("music", interval("09:00", "10:00", R"(,"triggerPeriodSeconds":1800)")), "08:00",
        "2025-03-01T08:00", "2025-03-01T12:00", "09:00 music!, 09:00 music; 09:30 music!; 10:00 silence; "},
       // One interval follows another without a gap.
-      {R"("a":)" + entry("a", interval("09:00", "10:00")) + R"(,"b":)" + entry("b", interval("10:00", "11:00")), "08:00",
-       "2025-03-01T08:00", "2025-03-01T12:00", "09:00 a; 10:00 b; 11:00 silence; "},
+      {R"("a":)" + entry("a", interval("09:00", "10:00")) + R"(,"b":)" + entry("b", interval("10:00", "11:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T12:00", "09:00 a; 10:00 b; 11:00 silence; "},
       // The end of one leaves on what another has switched on.
-      {R"("a":)" + entry("a", interval("09:00", "11:00")) + R"(,"b":)" + entry("a", interval("10:00", "12:00")), "08:00",
-       "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
+      {R"("a":)" + entry("a", interval("09:00", "11:00")) + R"(,"b":)" + entry("a", interval("10:00", "12:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
       // Over midnight, also after a start in the middle of it.
       {R"("m":)" + entry("music", moved(0, 5)), "08:00", "2025-03-01T23:00", "2025-03-02T09:00",
        "00:00 midnight; 01:00 silence; 08:00 music; "},
@@ -96,9 +97,9 @@ TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
 class Music : public testing::Test {
  protected:
   static model::SchedulerConf configuration(std::string_view sources) {
-    auto configuration = schedules_of(fmt::format(
-        R"({{"music":{{"e":{{"activityIds":{},"defaultIndex":0,"events":{}}}}},"fallback":{{"e":{}}}}})", sources,
-        interval("09:00", "18:00"), entry("spare", interval("08:00", "20:00"))));
+    auto configuration = schedules_of(
+        fmt::format(R"({{"music":{{"e":{{"activityIds":{},"defaultIndex":0,"events":{}}}}},"fallback":{{"e":{}}}}})",
+                    sources, interval("09:00", "18:00"), entry("spare", interval("08:00", "20:00"))));
     configuration.schedules["music"].apply_to = {{"zuzov-idiz", std::string(model::music_state_id)}};
     configuration.schedules["fallback"].apply_to = {{"trackvault", "fallbackPlayer"}};
     return configuration;
@@ -132,8 +133,9 @@ TEST_F(Music, AChangeOfTheConfigurationKeepsTheChosenSource) {
   scheduler.context().executor.set_other_source_active(true);
   const struct {
     std::string sources, expected;
-  } cases[] = {
-      {R"(["c","b"])", R"("activityIndex":1)"}, {R"(["a","c"])", R"("activityIndex":0)"}, {R"(["c"])", R"("activityIndex":0)"}};
+  } cases[] = {{R"(["c","b"])", R"("activityIndex":1)"},
+               {R"(["a","c"])", R"("activityIndex":0)"},
+               {R"(["c"])", R"("activityIndex":0)"}};
   for (const auto& [sources, expected] : cases) {
     const std::string whole = json::compact(configuration(sources));
     EXPECT_EQ(scheduler.call("set", "configuration", whole), R"({"status":"ok"})");

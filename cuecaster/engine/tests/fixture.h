@@ -44,9 +44,10 @@ class Scheduler {
     const auto events = std::make_shared<postwire::Events>(loop_.get_executor(), 100);
     auto executor = Executor::rebuild_and_catch_up(at(now), configuration);
     if (!executor) throw std::runtime_error(executor.error().message);
-    const auto stored = std::make_shared<const model::SchedulerConfigFile>(model::SchedulerConfigFile{6, configuration});
+    const auto stored =
+        std::make_shared<const model::SchedulerConfigFile>(model::SchedulerConfigFile{6, configuration});
     context_.emplace(loop_.get_executor(), directory_ + "/config.json", stored, std::move(*executor),
-                     *run(loop_, postwire::PostWireClient::create(events)), audio_common::system_clock());
+                     *run(postwire::PostWireClient::create(events)), audio_common::system_clock());
     context_->time_source = model::VirtualTime{at(now), 60};
   }
   ~Scheduler() { std::filesystem::remove_all(directory_); }
@@ -75,12 +76,17 @@ class Scheduler {
 
   // A JSON-RPC request of client 0: the reply, or the reason of its refusal.
   std::string call(std::string method, std::string path, const std::string& body = "null") {
-    auto request = request_of(0, {.method = std::move(method), .params = {std::move(path), from_json<json::Value>(body)}});
+    auto request =
+        request_of(0, {.method = std::move(method), .params = {std::move(path), from_json<json::Value>(body)}});
     if (!request) return request.error().reason;
     return carry_out(std::move(*request));
   }
+  template <class T>
+  T run(Task<T> task) {
+    return engine::run(loop_, std::move(task));
+  }
   std::string carry_out(ApiRequest request) {
-    const auto result = run(loop_, dispatch(*context_, std::move(request)));
+    const auto result = run(dispatch(*context_, std::move(request)));
     return result ? json::compact(*result) : result.error().reason;
   }
 
