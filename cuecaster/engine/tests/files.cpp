@@ -13,10 +13,6 @@ namespace {
 
 class Files : public testing::Test {
  protected:
-  Files() {
-    std::string name = "/tmp/cuecasterXXXXXX";
-    directory = ::mkdtemp(name.data());
-  }
   ~Files() override { std::filesystem::remove_all(directory); }
   static void write(const std::string& path, std::string_view text) { std::ofstream(path) << text; }
   static std::string read(const std::string& path) {
@@ -24,8 +20,8 @@ class Files : public testing::Test {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  std::string directory;
-  std::string configuration = directory + "/config.json", agenda = directory + "/agenda.json";
+  const std::string directory = new_directory();
+  const std::string configuration = directory + "/config.json", agenda = directory + "/agenda.json";
 };
 
 }  // namespace

@@ -16,6 +16,11 @@ using model::schedules_of;
 
 inline DateTime at(const std::string& minute) { return from_json<DateTime>('"' + minute + ":00\""); }
 
+inline std::string new_directory() {
+  std::string name = "/tmp/cuecasterXXXXXX";
+  return ::mkdtemp(name.data());
+}
+
 // Runs the task until it ends.
 template <class T>
 T run(audio_common::asio::io_context& loop, Task<T> task) {
@@ -39,8 +44,6 @@ struct Watcher final : http::Outgoing {
 class Scheduler {
  public:
   Scheduler(const std::string& now, const model::SchedulerConf& configuration) {
-    std::string name = "/tmp/cuecasterXXXXXX";
-    directory_ = ::mkdtemp(name.data());
     const auto events = std::make_shared<postwire::Events>(loop_.get_executor(), 100);
     auto executor = Executor::rebuild_and_catch_up(at(now), configuration);
     if (!executor) throw std::runtime_error(executor.error().message);
@@ -103,7 +106,7 @@ class Scheduler {
   }
 
   audio_common::asio::io_context loop_{1};
-  std::string directory_;
+  const std::string directory_ = new_directory();
   std::optional<CuecasterContext> context_;
 };
 
