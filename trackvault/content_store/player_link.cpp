@@ -37,6 +37,7 @@ Task<> PlayerLink::run() {
       connections_.spawn(serve_connection(std::move(accepted)));
       continue;
     }
+    if (failed == asio::error::operation_aborted) co_return;
     log::warn(log_target, "Accepting a player failed: {}. Going on in a second.", failed.message());
     co_await clock_.sleep(pause_after_failed_accept);
   }

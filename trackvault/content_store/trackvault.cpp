@@ -7,6 +7,7 @@
 
 namespace trackvault::content_store {
 
+namespace asio = audio_common::asio;
 namespace log = audio_common::log;
 using namespace std::chrono_literals;
 
@@ -36,7 +37,6 @@ void Trackvault::spawn_players() {
     const auto spawned = players_.spawn(id);
     if (!spawned) log::error(log_target, "Could not spawn player {}: {}", id, spawned.error().message);
   }
-  publish_schedulable();
 }
 
 Task<> Trackvault::stop() {
@@ -96,6 +96,8 @@ void Trackvault::subscribe_external_api() {
 }
 
 Task<> Trackvault::on_site_deleted() {
+  // Carried through also when the program is told to end meanwhile: nobody would finish it later.
+  co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
   log::info(log_target,
             "Site that owned this trackvault instance was destroyed. Deleting all files owned by this trackvault "
             "instance on all storages including database and audio tracks.");
@@ -109,6 +111,7 @@ Task<> Trackvault::on_site_deleted() {
   either.push_back(clock_.sleep(10s));
   auto first = audio_common::race(std::move(either));
   co_await std::move(first);
+  co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
   stop_program_();
 }
 

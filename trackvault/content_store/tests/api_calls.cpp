@@ -1,5 +1,5 @@
 // Calls of the API, and what its subscribers hear.
-#include "json/patch.h"
+#include "json/merge.h"
 #include "trackvault/content_store/tests/fixture.h"
 
 namespace trackvault::content_store {
@@ -24,7 +24,7 @@ class ApiCalls : public StoreTest {
   }
   static json::Value without_nulls(const json::Value& value) {
     json::Value kept;
-    json::merge_patch(kept, value);
+    json::merge(kept, value);
     return kept;
   }
 
@@ -37,7 +37,7 @@ class ApiCalls : public StoreTest {
     if (*notification.find("method")->string() == "set")
       *at = *params.find("body");
     else
-      json::merge_patch(*at, *params.find("body"));
+      json::merge(*at, *params.find("body"));
   }
 };
 
