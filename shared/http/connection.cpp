@@ -21,7 +21,8 @@ using Parser = beast::http::request_parser<beast::http::buffer_body>;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t head_limit = std::size_t{64} << 10;
-constexpr std::size_t file_step = std::size_t{256} << 10;
+// A reply goes out in steps, so that a slow client is seen to take something.
+constexpr std::size_t write_step = std::size_t{256} << 10;
 
 // Marks the time in which the connection waits for its client.
 class Waiting {
@@ -187,14 +188,19 @@ void Connection::close() {
 }
 
 Task<bool> Connection::write(std::string_view head, std::string_view body) {
-  const std::array<asio::const_buffer, 2> both{asio::buffer(head), asio::buffer(body)};
-  const Waiting waiting(waiting_since_, clock_);
-  const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
-  co_return !fault;
+  for (bool is_first = true; is_first || !body.empty(); is_first = false) {
+    const std::string_view step = body.substr(0, write_step);
+    const std::array<asio::const_buffer, 2> both{asio::buffer(is_first ? head : ""), asio::buffer(step)};
+    const Waiting waiting(waiting_since_, clock_);
+    const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
+    if (fault) co_return false;
+    body.remove_prefix(step.size());
+  }
+  co_return true;
 }
 
 Task<bool> Connection::write_file(const FilePart& part) {
-  std::vector<char> step(std::min<std::uint64_t>(part.size, file_step));
+  std::vector<char> step(std::min<std::uint64_t>(part.size, write_step));
   for (std::uint64_t sent = 0; sent < part.size;) {
     const std::size_t wanted = std::min<std::uint64_t>(part.size - sent, step.size());
     const auto read = [&] { return ::pread(part.file.get(), step.data(), wanted, part.offset + sent); };
