@@ -24,6 +24,13 @@ json::Value player(const std::string& id, json::Value value) {
   return json::Object{{"players", json::Object{{id, std::move(value)}}}};
 }
 
+// The database on disk may be a minute old, but not where a crash would leave it at odds with others: with the players'
+// units, and with the program that reads this setting from the file.
+bool has_effects_elsewhere(const ApiCall& call) {
+  return std::holds_alternative<CreatePlayerInstanceParams>(call) || std::holds_alternative<RemovePlayer>(call) ||
+         std::holds_alternative<SetAllowApiCallsOverExternalMqtt>(call);
+}
+
 }  // namespace
 
 Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
@@ -31,12 +38,11 @@ Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
     auto migration = track_storage_->migrate_to_external();
     co_return co_await std::move(migration);
   }
-  // Another program reads this setting from the file.
-  const bool is_read_from_file = std::holds_alternative<SetAllowApiCallsOverExternalMqtt>(call);
+  const bool must_be_saved = has_effects_elsewhere(call);
   auto changes = std::visit([this](auto& parameters) { return handle(std::move(parameters)); }, call);
   if (!changes) co_return std::unexpected(std::move(changes.error()));
   publish_changes(std::move(*changes));
-  if (is_read_from_file) {
+  if (must_be_saved) {
     const auto saved = co_await db_.sync();
     if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
   }
