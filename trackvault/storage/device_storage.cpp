@@ -103,7 +103,8 @@ UploadDirResult DeviceStorage::prepare_upload(std::uint64_t bytes) {
 
   const std::string folder = *root + "/upload";
   std::error_code error;
-  fs::create_directories(*root, error);
+  // A card's root is the storage service's: where it is missing, so is the card, and what is written is soon hidden.
+  if (location_ == StorageLocation::Internal) fs::create_directories(*root, error);
   if (!error) error = make_folder(folder);
   if (error) {
     log::warn(log_target, "Could not create upload directory, path: {}", folder);
