@@ -27,8 +27,10 @@ Task<Reply> get_by_json_pointer(const Request& request, const Trackvault& store)
   }
   std::string_view pointer = std::string_view(request.path).substr(3);
   if (pointer.ends_with('/')) pointer.remove_suffix(1);
-  const auto read = [&pointer, state = store.full_state()] { return json::compact_at(state, pointer); };
-  auto text = co_await audio_common::blocking(read);
+  FullState state = store.full_state();
+  // The copy ends there, too: with thousands of records that takes its time.
+  auto read = [&] { return json::compact_at(std::exchange(state, {}), pointer); };
+  auto text = co_await audio_common::blocking(std::move(read));
   if (!text) co_return std::unexpected(Refusal(audio_common::json_pointer_does_not_exist_error(pointer)));
   co_return http::json_response(std::move(*text));
 }
