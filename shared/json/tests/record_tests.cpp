@@ -4,6 +4,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "json/pointer.h"
 #include "json/tests/outcome.h"
 
 namespace json::tests {
@@ -417,6 +418,18 @@ TEST(Output, HasThreeForms) {
   EXPECT_EQ(json::pretty(nested), pretty);
   EXPECT_EQ(json::sorted_pretty(nested), pretty);
   EXPECT_EQ(json::pretty(json::value(nested)), pretty);
+}
+
+TEST(Pointer, NamesPartsOfRecordsAsOfTheirTrees) {
+  const std::map<std::string, std::shared_ptr<const Site>> sites{
+      {"a/b", std::make_shared<Site>(Site{.port = 1, .owner = "o", .rows = {{"x", 2}}})},
+      {"c", std::make_shared<Site>()}};
+  const Value tree = json::value(sites);
+  for (const char* pointer : {"", "/a~1b", "/a~1b/rows", "/a~1b/rows/0/trackId", "/a~1b/rows/1", "/a~1b/name",
+                              "/a~1b/name/x", "/a~1b/owner", "/c/owner", "/c/port/0", "/d", "a", "/"}) {
+    const Value* const found = find(tree, pointer);
+    EXPECT_EQ(compact_at(sites, pointer), found ? std::optional(compact(*found)) : std::nullopt) << pointer;
+  }
 }
 
 }  // namespace
