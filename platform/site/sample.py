@@ -51,5 +51,5 @@ def fill(site):
     site.expect('cuecaster', 'PUT', '/configuration/schedules/sample', {
         'niceName': 'Music all day', 'owner': 'sample', 'enabled': True,
         'applyTo': [{'service': 'trackvault', 'schedulableInstance': PLAYER}],
-        'entries': {'day': {'activityIds': ['music'], 'events': {
+        'entries': {'day': {'activityIds': ['music'], 'defaultIndex': 0, 'events': {
             'AbsoluteEvents': {'day': {'Interval': {'start': '00:00', 'end': '23:59:59'}}}}}}})

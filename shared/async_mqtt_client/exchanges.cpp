@@ -117,6 +117,7 @@ void Exchanges::start_waiting() {
 }
 
 void Exchanges::send(Exchange& exchange) {
+  exchange.sent = true;
   if (exchange.awaited == PacketType::pubcomp) return outbox_->add(reply_packet(PacketType::pubrel, exchange.id));
   outbox_->add(exchange.packet);
   exchange.end = outbox_->added();
@@ -145,6 +146,7 @@ void Exchanges::resume(Outbox& outbox, bool session_present) {
   for (const Delivered& message : std::exchange(unreleased_, {})) remember(message);
   if (!session_present) {
     remembered_.clear();  // the broker numbers afresh
+    // It had taken these messages over, but can't have passed them on for certain: they begin again.
     for (Exchange& exchange : outgoing_) {
       if (exchange.awaited == PacketType::pubcomp) exchange.awaited = PacketType::pubrec;
     }
@@ -177,6 +179,7 @@ void Exchanges::interrupt(std::string_view reason) {
   exactly_once_ = 0;
   for (Place place = outgoing_.begin(); place != outgoing_.end();) {
     const Place exchange = place++;
+    exchange->sent = false;
     if (exchange->offline == Offline::fail && !exchange->written)
       finish(exchange, std::unexpected(std::string(reason)));
   }
@@ -196,7 +199,7 @@ void Exchanges::finish(Place place, std::expected<void, std::string> result) {
 
 void Exchanges::acknowledged(PacketType type, const Acknowledgement& acknowledgement) {
   const auto found = places_.find(acknowledgement.id);
-  if (found == places_.end() || found->second->awaited != type) return;
+  if (found == places_.end() || !found->second->sent || found->second->awaited != type) return;
   const Place place = found->second;
   place->written = true;
   if (type == PacketType::pubrec) {

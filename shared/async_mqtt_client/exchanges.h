@@ -74,6 +74,7 @@ class Exchanges {
     Offline offline;
     std::vector<TopicFilter> filters;  // of SUBSCRIBE and UNSUBSCRIBE
     std::shared_ptr<Request::Outcome> outcome;
+    bool sent = false;      // on this connection: before that no reply fits
     std::uint64_t end = 0;  // where the packet ends in the outbox
     bool written = false;   // on any connection
   };

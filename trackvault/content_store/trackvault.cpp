@@ -78,12 +78,16 @@ void Trackvault::publish_schedulable() {
   const auto& database = db_.database;
   Capabilities capabilities{database.player_instances(), database.interval_states(),
                             database.trigger_action_instances()};
+  // The scheduler computes everything anew when it hears of them.
+  if (capabilities == published_capabilities_) return;
+  published_capabilities_ = capabilities;
   capabilities_sink_(capabilities);
   external_link_.publish_schedulable(std::move(capabilities));
 }
 
 void Trackvault::on_site_id_known(std::string site_id) {
   external_link_.set_site_id(std::move(site_id));
+  published_capabilities_.reset();
   publish_schedulable();
   subscribe_external_api();
   log::info(log_target, "Site id now known. Notifying tasks awaiting site id to continue.");
@@ -153,6 +157,7 @@ Task<> Trackvault::on_external_mqtt_event(postwire::PostWireEvent event) {
       log::info(log_target, "External MQTT connection has been activated but is not (yet) connected.");
     } else {
       log::info(log_target, "Reconnected to external MQTT broker.");
+      published_capabilities_.reset();
       publish_schedulable();
     }
   } else {

@@ -136,6 +136,13 @@ TEST(Flattened, AnObjectTakesWhatIsLeft) {
 enum class Order { Linear, Shuffle };
 constexpr auto describe(As<Order>) { return names("Order", "Linear", "Shuffle"); }
 
+TEST(Raw, KeepsItsTextAndIsWrittenLikeTheRest) {
+  const auto raw = json::read<std::vector<Raw>>("[ {\"b\": \"x \\\" y\",\n \"a\" : 1} ,2]").value();
+  EXPECT_EQ(raw[0].text, "{\"b\": \"x \\\" y\",\n \"a\" : 1}");
+  EXPECT_EQ(json::compact(raw), R"([{"b":"x \" y","a":1},2])");
+  EXPECT_EQ(json::sorted_compact(raw), R"([{"a":1,"b":"x \" y"},2])");
+}
+
 TEST(Names, AreTextsOrObjectsWithNull) {
   expect_from_text<Order>({
       {R"("Shuffle")", R"("Shuffle")"},

@@ -26,6 +26,12 @@ std::string item(const std::string& path, int number) {
 }
 const std::string nothing_to_play = R"({"ReportError":{"reason":"UnableToPlayEmptyTracklists"}})";
 
+// One for all tests: the blocking pool's threads may touch it after a test's end.
+asio::io_context& loop() {
+  static asio::io_context loop(1);
+  return loop;
+}
+
 class Player : public testing::Test {
  protected:
   Player() {
@@ -96,7 +102,7 @@ class Player : public testing::Test {
   }
 
   const audio_common::TemporaryDirectory folder_;
-  asio::io_context loop_{1};
+  asio::io_context& loop_ = loop();
   audio_common::Tasks tasks_{loop_.get_executor()};
   http::Client client_{loop_.get_executor()};
   std::shared_ptr<rpc::RpcTransport> store_;

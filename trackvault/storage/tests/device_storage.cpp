@@ -162,6 +162,43 @@ TEST_F(StorageTest, MigrationLosesNothing) {
   EXPECT_EQ(migrate().substr(0, 16), "AlreadyExternal:");
 }
 
+TEST_F(StorageTest, TheStoreGoesOnDuringAMigration) {
+  start();
+  std::vector<std::string> contents;
+  for (int i = 0; i < 20; ++i) contents.push_back("song " + std::to_string(i));
+  auto tracks = upload(contents);
+  fs::create_directory(card);
+  insert_card();
+  audio_common::Tasks client(io.get_executor());
+  const auto begin = [&](std::string& outcome) {
+    client.spawn([](DeviceStorage& storage, std::string& outcome) -> Task<> {
+      auto migration = storage.migrate_to_external();
+      const auto migrated = co_await std::move(migration);
+      outcome = migrated ? "done" : migrated.error().reason;
+    }(*storage, outcome));
+    io.restart();
+    while (!fs::exists(card + "/tracks")) io.run_one();  // no further than that
+  };
+
+  std::string outcome;
+  begin(outcome);
+  storage->on_card_absent();
+  wait_for([&] { return !outcome.empty(); });
+  EXPECT_EQ(outcome, "IOError");
+  EXPECT_EQ(storage->location(), StorageLocation::Internal);
+
+  fs::remove_all(card + "/tracks");
+  insert_card();
+  begin(outcome);
+  EXPECT_EQ(migrate().substr(0, 13), "InvalidState:");
+  run(io, client.stop());  // the client leaves
+  tracks.push_back(upload({"late"})[0]);
+  contents.push_back("late");
+  wait_for([&] { return storage->location() == StorageLocation::External; });
+  for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), contents[i]);
+  wait_for([&] { return !fs::exists(internal + "/tracks"); });
+}
+
 TEST_F(StorageTest, ADeletedSiteLeavesNothingOfTheStore) {
   start();
   upload({"one"});

@@ -14,6 +14,12 @@ namespace {
 namespace asio = audio_common::asio;
 using audio_common::Task;
 
+// One for all tests: the blocking pool's threads may touch it after a test's end.
+asio::io_context& loop() {
+  static asio::io_context loop(1);
+  return loop;
+}
+
 class SoundCard : public testing::Test {
  protected:
   SoundCard() { ::setenv("SOUND_CARD_DIR", folder_.path().c_str(), 1); }
@@ -26,7 +32,7 @@ class SoundCard : public testing::Test {
   }
 
   const audio_common::TemporaryDirectory folder_;
-  asio::io_context loop_{1};
+  asio::io_context& loop_ = loop();
 };
 
 Task<> play(PcmConfig config, const std::vector<std::int16_t>& samples, int channels) {

@@ -1,0 +1,78 @@
+// The scheduling engine: carries out the events of the schedules when their time comes. It holds which activities are
+// on, and three further things about the site's music: its ongoing interval, the source chosen in it, and the fallback
+// player, which steps in when that source stays silent.
+//
+// Part of the shared context, used under its lock. It waits for nothing, and sends nothing but triggers: whoever calls
+// publishes the states when they changed.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "cuecaster/engine/ipc.h"
+#include "cuecaster/model/compute.h"
+#include "cuecaster/model/day_span.h"
+#include "cuecaster/model/ongoing_state.h"
+
+namespace cuecaster::engine {
+
+using audio_common::ApiError;
+using model::Date;
+using model::DateTime;
+
+class Executor {
+ public:
+  // The state of things at `now`, without sending the triggers that have passed. From a previous executor it takes over
+  // what the user and the players said: the chosen source, if the same interval is still on, and what is playing.
+  static std::expected<Executor, ApiError> rebuild_and_catch_up(const DateTime& now,
+                                                                const model::SchedulerConf& configuration,
+                                                                const Executor* previous = nullptr);
+
+  // Whether the calendar has moved on since a day was last begun.
+  bool is_new_day(Date date) const { return date > today_; }
+  // Adds what the new date brings. After an error nothing has changed and it may be tried again.
+  std::expected<void, ApiError> begin_day(Date date, const model::SchedulerConf& configuration);
+
+  // Everything due up to and at `now`; true when an interval began or ended, or the fallback changed.
+  bool process_due_events(const DateTime& now, Ipc& ipc) { return process(now, &ipc, nullptr); }
+
+  // Chooses a source of the ongoing music, or none. False when it was chosen already.
+  std::expected<bool, ApiError> set_active_source_index(std::optional<std::uint64_t> index);
+  // What the music's players report; true when the fallback changed.
+  bool set_other_source_active(bool active);
+
+  model::OngoingState current_state(const model::CapabilitiesByService& capabilities) const;
+  std::optional<std::uint64_t> active_source_index() const { return activity_index_; }
+  const ServiceStates& states() const { return states_; }  // every target of the enabled schedules
+  const DateTime& processed_until() const { return processed_until_; }
+
+ private:
+  using Source = std::shared_ptr<const model::EventSource>;
+
+  std::expected<void, ApiError> plan(Date first, Date last, const model::SchedulerConf& configuration);
+  bool process(const DateTime& now, Ipc* ipc, const Executor* previous);
+  void begin_interval(const Source& source, const Executor* previous);
+  void end_interval(const model::EventSource& source);
+  std::optional<std::uint64_t> source_to_begin_with(const model::EventSource& music, const Executor* previous) const;
+  bool enable(const model::EventSource& source, std::uint64_t index);
+  bool disable(const model::EventSource& source);
+  bool apply_fallback();
+
+  std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
+  Date today_;
+  model::DaySpan span_;  // of the configuration that the events come from
+  ServiceStates states_;
+  DateTime processed_until_;
+
+  Source music_;  // the ongoing music; null: none
+  std::optional<std::uint64_t> activity_index_;
+  Source fallback_;                            // the ongoing interval of the fallback player; null: none
+  std::optional<DateTime> fallback_deadline_;  // until then a new source may take its time to play
+  bool other_source_active_ = false;           // something else than the fallback is playing
+};
+
+}  // namespace cuecaster::engine

@@ -1,0 +1,45 @@
+#include "cuecaster/engine/notifications.h"
+
+#include "audio_common/logging.h"
+#include "cuecaster/model/music_schedule.h"
+
+namespace cuecaster::engine {
+
+const std::string ongoing_state_path = fmt::format("state/ongoing/{}", model::music_state_id);
+
+namespace {
+
+struct Message {
+  http::JsonRpcVersion jsonrpc = http::JsonRpcVersion::v2;
+  std::string method = "set";
+  Notification params;
+};
+constexpr auto describe(json::As<Message>) {
+  return json::record("Notification", json::closed, json::member("jsonrpc", &Message::jsonrpc),
+                      json::member("method", &Message::method), json::member("params", &Message::params));
+}
+
+}  // namespace
+
+std::string build_notification(const Notification& notification) {
+  return json::pretty(Message{.params = notification});
+}
+
+std::string build_batch(const std::vector<Notification>& notifications) {
+  std::vector<Message> messages;
+  for (const Notification& notification : notifications) messages.push_back({.params = notification});
+  return json::pretty(messages);
+}
+
+void send_text(http::Outgoing& client, http::Outgoing::Text text) {
+  if (client.send(std::move(text))) return;
+  audio_common::log::error("cuecaster::scheduler_monitor", "Client is probably gone. Its session has ended.");
+}
+
+void send_to_all(const WebSocketClients& clients, std::string text) {
+  if (clients.empty()) return;
+  const auto shared = std::make_shared<const std::string>(std::move(text));
+  for (const auto& [number, client] : clients) send_text(*client.sender, shared);
+}
+
+}  // namespace cuecaster::engine

@@ -1,0 +1,66 @@
+// The clients that watch the scheduler over their WebSockets, and what is pushed to them. Part of the shared context,
+// used under its lock. Sending never waits: a session keeps what its client has not taken yet.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "cuecaster/model/configuration.h"
+#include "cuecaster/model/ongoing_state.h"
+#include "http/json_rpc.h"
+
+namespace cuecaster::engine {
+
+// The parameters of the compute resource; also what a client subscribes to.
+struct ComputeQuery {
+  std::string schedule_ids;  // one, or several separated by ","
+  std::string date;          // "today" or YYYY-MM-DD
+  std::uint32_t days = 0;
+
+  auto operator<=>(const ComputeQuery&) const = default;
+};
+
+// "state/ongoing/..." of the site's music.
+extern const std::string ongoing_state_path;
+
+struct Notification {
+  // The larger ones are shared among the messages that carry them.
+  struct Body : std::variant<std::shared_ptr<const json::Value>, std::shared_ptr<const model::SchedulerConf>,
+                             model::CapabilitiesByService, audio_common::DateTime, model::OngoingState> {
+    using Body::variant::variant;
+  };
+
+  std::string path;
+  Body body;
+};
+constexpr auto describe(json::As<Notification::Body>) {
+  return json::choice<Notification::Body>("Body", json::untagged, "Value", "Configuration", "Capabilities", "Time",
+                                          "OngoingState");
+}
+
+constexpr auto describe(json::As<Notification>) {
+  return json::record("Params", json::closed, json::member("path", &Notification::path),
+                      json::member("body", &Notification::body));
+}
+
+struct WebSocketClient {
+  std::set<ComputeQuery> subscriptions;
+  std::shared_ptr<http::Outgoing> sender;
+};
+
+// By the number that a client gets when it connects.
+using WebSocketClients = std::map<std::uint32_t, WebSocketClient>;
+
+std::string build_notification(const Notification& notification);
+std::string build_batch(const std::vector<Notification>& notifications);
+
+// A client that is gone is logged; its session removes it.
+void send_text(http::Outgoing& client, http::Outgoing::Text text);
+void send_to_all(const WebSocketClients& clients, std::string text);
+
+}  // namespace cuecaster::engine

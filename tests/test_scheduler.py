@@ -1,0 +1,66 @@
+"""The scheduler's main road: a schedule put over the API reaches its service through the broker, whatever was killed before."""
+
+import datetime
+import time
+
+from harness import SiteTest, main
+
+TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
+CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
+                'intervalStates': {'music': {'niceName': None, 'type': 'library', 'belongsTo': 'mainMusicPlayer', 'owner': 'shop'}}}
+
+
+def schedule(activity, event):
+    return {'niceName': activity, 'owner': 'shop', 'enabled': True, 'applyTo': [TARGET], 'entries': {
+        'entry': {'activityIds': [activity], 'defaultIndex': 0, 'events': {'AbsoluteEvents': {'event': event}}}}}
+
+
+class Scheduler(SiteTest):
+    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service']}
+
+    def setUp(self):
+        self.topics = f'site/{self.site.id}/scheduling'
+        self.site.publish(f'{self.topics}/trackvault/capabilities', CAPABILITIES, retain=True)
+
+    def put(self, name, *schedule_of):
+        self.site.expect('cuecaster', 'PUT', f'/configuration/schedules/{name}', schedule(*schedule_of))
+
+    def expect_trigger(self, messages):
+        """Puts a trigger two seconds ahead, and measures how late it is."""
+        due = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=2)
+        self.put('gong', 'gong', {'Trigger': {'at': due.time().isoformat()}})
+        topic, payload = messages.next()
+        late = time.time() - due.timestamp()
+        self.assertEqual((topic, payload), (f'{self.topics}/trackvault/trigger', {
+            'action': 'gong', 'instance': 'mainMusicPlayer', 'scheduleId': 'gong', 'scheduleEntryId': 'entry'}))
+        self.assertTrue(0 <= late < 1, late)
+
+    def test_triggers_arrive_in_their_second(self):
+        with self.site.subscribe(f'{self.topics}/trackvault/trigger') as triggers:
+            self.expect_trigger(triggers)
+            self.site.restart_broker(keep_store=False)
+            self.expect_trigger(triggers)
+
+    def test_state_outlives_broker_and_scheduler(self):
+        self.put('day', 'music', {'Interval': {'start': '00:00', 'end': '23:59:59'}})
+        on = {'mainMusicPlayer': {'music': {'scheduleId': 'day', 'scheduleEntryId': 'entry'}}}
+        for harm in [lambda: None, lambda: self.site.restart_broker(keep_store=False), lambda: self.site.kill('cuecaster.service')]:
+            harm()
+            with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
+                self.assertEqual(states.next()[1], on)
+        self.site.expect('cuecaster', 'DELETE', '/configuration/schedules/day')
+        with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
+            self.assertEqual(states.next()[1], {'mainMusicPlayer': {}})
+
+    def test_client_is_told_of_changes(self):
+        with self.site.websocket('cuecaster', '/ws') as client:
+            self.assertEqual([part['params']['path'].split('/')[0] for part in client.next()],
+                             ['configuration', 'capabilities', 'time', 'state'])
+            client.send({'jsonrpc': '2.0', 'id': 1, 'method': 'set', 'params': {
+                'path': 'configuration/schedules/night', 'body': schedule('music', {'Trigger': {'at': '03:00'}})}})
+            self.assertEqual(client.next()[0]['params']['path'], 'configuration/schedules/night')
+            self.assertEqual(client.next(), {'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}})
+
+
+if __name__ == '__main__':
+    main()
