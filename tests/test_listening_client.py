@@ -96,7 +96,8 @@ class Evening(test_store.StoreTest):
 
             played = create('tracklists', {**tracklist, 'rows': [{'trackId': first}, {'trackId': second}]})
             rows = f'db/tracklists/{played}'
-            self.call(rows, 'insertRows', {'newRows': [{'trackId': third}, {'trackId': first}], 'target': {'kind': 'First'}})
+            self.call(rows, 'insertRows', {'newRows': [{'trackId': third}, {'trackId': first}],
+                                           'target': {'kind': 'First'}})
             ids = [row['id'] for row in self.read(rows)['rows']]
             self.call(rows, 'moveRows', {'ids': [ids[0], ids[2]], 'target': {'kind': 'AfterRowId', 'data': ids[3]}})
             self.call(rows, 'removeRows', {'ids': [ids[1]]})
@@ -116,8 +117,8 @@ class Evening(test_store.StoreTest):
             expect_truth()
 
             self.call('db/tags', 'remove', {'trackIds': [first], 'tags': {'Specific': ['music']}})
-            for kind, name in [('tracklists', library), ('players', 'a'), ('streams', radio), ('triggerActions', action)]:
-                self.call(f'db/{kind}/{name}', 'remove')
+            for resource in f'tracklists/{library}', 'players/a', f'streams/{radio}', f'triggerActions/{action}':
+                self.call(f'db/{resource}', 'remove')
             self.call('db/defaultProxy', 'set')
             expect_truth()
             self.assertEqual(listener.state['db']['tracks'], {})
