@@ -123,7 +123,7 @@ void init_logging(std::initializer_list<Directive> defaults) {
 
   Filter chosen;
   const char* const spec = std::getenv("LOG_FILTER");
-  if (spec && valid_utf8(spec) == spec)
+  if (spec && is_utf8(spec))
     chosen = read_filter(spec);
   else
     for (const Directive& directive : defaults) chosen.set(directive.target, directive.level);
