@@ -3,7 +3,7 @@
 import datetime
 import time
 
-from harness import BROKER, SiteTest, main
+from harness import LOCAL_BROKER, SiteTest, main
 
 TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
 CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
@@ -64,7 +64,7 @@ class Scheduler(SiteTest):
 
     def test_center_sends_music_over_the_external_broker(self):
         topics = f'site/{self.site.id}'
-        (self.site.directory / 'run/site/external').write_text(f'/run/{BROKER}')  # the site's own broker plays its part
+        (self.site.directory / 'run/site/external').write_text(f'/run/{LOCAL_BROKER}')  # the site's own broker plays its part
         with self.site.subscribe(f'{topics}/event/scheduler/configuration', f'{topics}/error/settings') as events:
             self.assertEqual(events.next()[1]['version'], '6')
             self.site.expect('cuecaster', 'PUT', '/configuration/allowApiCallsOverExternalMqtt', True)
