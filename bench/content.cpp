@@ -83,6 +83,13 @@ void insert_one_row(benchmark::State& state) {
 }
 BENCHMARK(insert_one_row)->Unit(benchmark::kMicrosecond)->Iterations(1000);
 
+// The largest change there is: every track loses its last tag.
+void delete_music_library(benchmark::State& state) {
+  Database database = make_database();
+  for (auto _ : state) benchmark::DoNotOptimize(database.delete_tracklist(music_tracklist));
+}
+BENCHMARK(delete_music_library)->Unit(benchmark::kMillisecond)->Iterations(1);
+
 void snapshot(benchmark::State& state) {
   const Database database = make_database();
   for (auto _ : state) benchmark::DoNotOptimize(FullDB(database.content()));

@@ -27,15 +27,17 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parent.parent / 'platform/s
 import local_site
 from local_site import Failed  # noqa: F401: tests expect it
 
-BROKER = 'sitewright/mosquitto/local/broker.sock'
+LOCAL_BROKER = 'sitewright/mosquitto/local/broker.sock'
+EXTERNAL_BROKER = 'center/broker.sock'  # where the center listens
 
 
 class Subscription:
     """Messages as (topic, payload), in order; payloads that are JSON come parsed. It outlives the broker's restarts."""
 
-    def __init__(self, site, topics, qos):
+    def __init__(self, site, topics, qos, broker):
         words = [word for topic in topics for word in ('-t', topic)]
-        self._client = subprocess.Popen(['stdbuf', '-oL', 'mosquitto_sub', '-d', '--unix', BROKER, '-q', str(qos), '-F', '>%t %x', *words],
+        self._client = subprocess.Popen(['stdbuf', '-oL', 'mosquitto_sub', '-d', '--unix', broker, '-q', str(qos),
+                                         '-F', '>%t %x', *words],
                                         cwd=site.directory / 'run', stdout=subprocess.PIPE, text=True)
         self._messages, self._subscribed = queue.Queue(), threading.Event()
         threading.Thread(target=self._read, daemon=True).start()
@@ -103,13 +105,14 @@ def parsed(text):
 
 
 class Site(local_site.Site):
-    def publish(self, topic, payload, qos=1, retain=False):
+    def publish(self, topic, payload, qos=1, retain=False, broker=LOCAL_BROKER):
         text = payload if isinstance(payload, str) else json.dumps(payload)
-        subprocess.run(['mosquitto_pub', '--unix', BROKER, '-t', topic, '-q', str(qos), '-s', *(['-r'] if retain else [])],
+        options = ['-s' if text else '-n', *(['-r'] if retain else [])]
+        subprocess.run(['mosquitto_pub', '--unix', broker, '-t', topic, '-q', str(qos), *options],
                        cwd=self.directory / 'run', input=text, text=True, check=True, timeout=10)
 
-    def subscribe(self, *topics, qos=2):
-        return Subscription(self, topics, qos)
+    def subscribe(self, *topics, qos=2, broker=LOCAL_BROKER):
+        return Subscription(self, topics, qos, broker)
 
     def websocket(self, service, path):
         return WebSocket(self, service, path)

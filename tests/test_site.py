@@ -26,8 +26,9 @@ class Supervisor(SiteTest):
         self.assertEqual(answer.split(' ', 1)[1], '/ /etc/vereviz/trackvault two words')
 
     def test_requests_wait_while_it_is_started_again(self):
+        # After the last one, which is no failure, the socket wakes it.
         for end in [lambda: self.site.kill('tiny.service'), lambda: self.site.http('tiny', 'GET', '/exit/3'),
-                    lambda: self.site.http('tiny', 'GET', '/exit/0')]:  # the last one is not a failure: the socket wakes it
+                    lambda: self.site.http('tiny', 'GET', '/exit/0')]:
             before = self.pid()
             try:
                 end()
@@ -82,7 +83,8 @@ class Device(SiteTest):
 
     def test_memory_card(self):
         def set_up():
-            return self.call('com.dizo.Storage', 'SetupStorage', 'string:SD_DISK', 'string:me', 'string:me', 'boolean:false')
+            arguments = ['string:SD_DISK', 'string:me', 'string:me', 'boolean:false']
+            return self.call('com.dizo.Storage', 'SetupStorage', *arguments)
         self.assertIn('Storage not found.', set_up())
         self.site.ask('insert_card', megabytes=1)
         area = set_up()

@@ -2,7 +2,8 @@
 
 com.dizo.MixDesk hands a loopback of the sound card to every source; com.dizo.Storage hands out the memory card;
 com.dizo.UnitWarden starts and stops units, which org.freedesktop.systemd1 lists. What a test wants otherwise stands in
-`faults`: method name -> {"delay": seconds, "error": text, "reply": value, "times": how often}. `calls` keeps what was called.
+`faults`: method name -> {"delay": seconds, "error": text, "reply": value, "times": how often}. `calls` keeps what was
+called.
 """
 
 import asyncio

@@ -53,18 +53,20 @@ class Site:
     `settings`: what differs in the site's settings.json; None for a device without a site.
     `port`: where a browser reaches the device's web server."""
 
-    def __init__(self, directory=None, programs=None, units=(), path=(), settings=(), port=None, environment=(), build=None):
+    def __init__(self, directory=None, programs=None, units=(), path=(), settings=(), port=None, environment=(),
+                 build=None):
         self._keep = directory is not None
         self.directory = pathlib.Path(directory or tempfile.mkdtemp(prefix='site-')).resolve()
         self.build = pathlib.Path(build or os.environ.get('SITE_BUILD') or SOURCE / 'build/release').resolve()
         self._settings = None if settings is None else dict(settings)
         self._machine, self._lock = None, None
+        passed_on = {name: os.environ[name] for name in PASSED_ON if name in os.environ}
         built = [path for path in (self.build / 'bin').glob('*') if not path.name.endswith('_tests')]
         self._arguments = {
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],
             'path': [str(pathlib.Path(program).resolve()) for program in [*built, *path]],
-            'environment': {**{name: os.environ[name] for name in PASSED_ON if name in os.environ}, **dict(environment)},
+            'environment': {**passed_on, **dict(environment)},
         }
 
     def __enter__(self):
@@ -94,8 +96,9 @@ class Site:
         self._clear_run()
         self._write_settings()
         # The first program ends with this process, and everything on the site's machine with the second.
-        command = ['setpriv', '--pdeathsig', 'KILL', 'unshare', '--map-root-user', '--mount', '--pid', '--mount-proc', '--fork',
-                   '--kill-child', '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
+        command = ['setpriv', '--pdeathsig', 'KILL',
+                   'unshare', '--map-root-user', '--mount', '--pid', '--mount-proc', '--fork', '--kill-child',
+                   '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
         with open(self.directory / 'log/site.log', 'w') as log:
             self._machine = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=log,
                                              start_new_session=True)

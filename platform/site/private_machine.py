@@ -1,7 +1,8 @@
 """Makes the machine of this process look like the device, for itself and its children only.
 
-Runs in a mount namespace of its own. /run, /etc/vereviz, the memory card and what was played lie in the site's directory; /etc,
-/usr/bin and /var/spool are the machine's with the device's files laid over them; /run/machine is the machine as it was.
+Runs in a mount namespace of its own. /run, /etc/vereviz, the memory card and what was played lie in the
+site's directory. /etc, /usr/bin and /var/spool are the machine's with the device's files laid over them; /run/machine
+is the machine as it was.
 """
 
 import ctypes
@@ -91,8 +92,11 @@ def enter(site, source, programs, port=None):
     for path, mode in units.directories(packaging):
         os.makedirs(path, exist_ok=True)
         os.chmod(path, mode)
-    for path in ['/run/dbus', '/run/lock', '/run/web', '/run/sitewright/mosquitto/local', '/run/sitewright/mosquitto/store']:
+    broker = '/run/sitewright/mosquitto'
+    for path in ['/run/dbus', '/run/lock', '/run/web', f'{broker}/local', f'{broker}/store', '/run/center',
+                 '/etc/vereviz/postwire']:
         os.makedirs(path, exist_ok=True)
+    pathlib.Path('/etc/vereviz/postwire/broker').write_text('/run/center/broker.sock\n')
     os.makedirs(site / 'sound', exist_ok=True)
     os.symlink(site / 'sound', '/run/sound')
     listen = 'listen unix:/run/web/http;' + (f' listen 127.0.0.1:{port};' if port else '')

@@ -1,4 +1,4 @@
-"""Gives a new site something to play: tracks in its music library, a player, and a schedule, through the services' APIs."""
+"""Gives a new site something to play, through the services' APIs: tracks in its music library, a player, a schedule."""
 
 import subprocess
 import uuid
@@ -25,7 +25,8 @@ def make_tracks(folder):
                  '0.35*exp(-4*mod(ld(0),1))*(sin(ld(2))+0.3*sin(2*ld(2)))')
         makers.append(subprocess.Popen([
             'ffmpeg', '-v', 'error', '-y', '-f', 'lavfi', '-i', f"aevalsrc='{sound}':s=44100:d=30", '-ac', '2',
-            '-af', 'aecho=0.8:0.7:120|240:0.4|0.25', '-metadata', f'title={title}', '-metadata', 'artist=Sample', paths[-1]]))
+            '-af', 'aecho=0.8:0.7:120|240:0.4|0.25', '-metadata', f'title={title}', '-metadata', 'artist=Sample',
+            paths[-1]]))
     if any([maker.wait() for maker in makers]):
         raise ChildProcessError('ffmpeg could not make the sample tracks.')
     return paths
@@ -45,9 +46,10 @@ def fill(site):
         return
     upload(site, 'music', make_tracks(site.directory / 'sample'))
     site.expect('trackvault', 'POST', '/execute', {
-        'jsonrpc': '2.0', 'id': 1, 'method': 'create', 'params': {'path': 'db/players', 'body': {'id': PLAYER, 'data': {}}}})
+        'jsonrpc': '2.0', 'id': 1, 'method': 'create',
+        'params': {'path': 'db/players', 'body': {'id': PLAYER, 'data': {}}}})
     site.expect('cuecaster', 'PUT', '/configuration/schedules/sample', {
         'niceName': 'Music all day', 'owner': 'sample', 'enabled': True,
         'applyTo': [{'service': 'trackvault', 'schedulableInstance': PLAYER}],
-        'entries': {'day': {'activityIds': ['music'], 'events': {
+        'entries': {'day': {'activityIds': ['music'], 'defaultIndex': 0, 'events': {
             'AbsoluteEvents': {'day': {'Interval': {'start': '00:00', 'end': '23:59:59'}}}}}}})

@@ -130,7 +130,8 @@ class Service:
             else:
                 self._ready()
             if 'ExecStartPost' in self.unit.settings:
-                _, done = self._processes.spawn(self.unit.words('ExecStartPost'), environment, output=self._log, group=self.pid)
+                _, done = self._processes.spawn(
+                    self.unit.words('ExecStartPost'), environment, output=self._log, group=self.pid)
                 done.add_done_callback(lambda _: self.pid and self._ready())
             loop.add_reader(notices, self._notice, notices)
             try:

@@ -1,7 +1,7 @@
-"""The first process of a site: makes the machine look like the device, brings everything up, and obeys /run/site/control.
+"""The first process of a site: makes the machine look like the device, brings everything up, obeys /run/site/control.
 
-Started by local_site.py with its settings as JSON. A request is one line {"do": name, ...arguments}, the answer one line
-{"result": value} or {"error": text}; the names are the public methods of Supervisor.
+Started by local_site.py with its settings as JSON. A request is one line {"do": name, ...arguments}, the answer one
+line {"result": value} or {"error": text}; the names are the public methods of Supervisor.
 """
 
 import asyncio
@@ -39,7 +39,8 @@ class Manager:
             else:
                 socket = name.replace('.service', '.socket')
                 listener = self.get(socket) if any((folder / socket).exists() for folder in self.folders) else None
-                self._units[name] = Service(unit, listener, self._processes, self._environment, f'{self._log}/{name}.log')
+                log = f'{self._log}/{name}.log'
+                self._units[name] = Service(unit, listener, self._processes, self._environment, log)
         return self._units[name]
 
     def boot_list(self, folder):
@@ -103,9 +104,11 @@ class Supervisor:
     def __init__(self, settings):
         self._site = pathlib.Path(settings['directory'])
         build = pathlib.Path(settings['build'])
-        environment = {'PATH': '/usr/bin:/usr/sbin', 'LANG': 'C.UTF-8', 'LD_LIBRARY_PATH': f'{build}/lib', **settings['environment']}
-        self._extra = [pathlib.Path(folder) for folder in settings['units']]
-        self._manager = Manager([*self._extra, HERE / 'units', SOURCE / 'packaging/systemd'], self._site / 'log', environment)
+        environment = {'PATH': '/usr/bin:/usr/sbin', 'LANG': 'C.UTF-8', 'LD_LIBRARY_PATH': f'{build}/lib',
+                       **settings['environment']}
+        packaging, further = SOURCE / 'packaging/systemd', [pathlib.Path(folder) for folder in settings['units']]
+        self._folders = [packaging, *further]
+        self._manager = Manager([packaging, HERE / 'units', *further], self._site / 'log', environment)
         self._events = Events()
         self._card = MemoryCard(self._site / 'card', self._events)
         self._bus = DeviceBus(self._card, self._manager)
@@ -125,7 +128,7 @@ class Supervisor:
         except asyncio.TimeoutError:
             sys.exit(f'The bus does not answer: see {self._site}/log/dbus.service.log')
         if self._programs is None:
-            self._programs = [name for folder in [SOURCE / 'packaging/systemd', *self._extra] for name in manager.boot_list(folder)]
+            self._programs = [name for folder in self._folders for name in manager.boot_list(folder)]
         await manager.start(*self._programs)
         await asyncio.start_unix_server(self._serve, '/run/site/control')
         os.write(1, b'up\n')

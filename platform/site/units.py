@@ -13,8 +13,8 @@ WITHOUT_MEANING_HERE = {
 }
 KNOWN = {
     'Unit': {'After'},
-    'Service': {'Type', 'ExecStart', 'ExecStartPost', 'WorkingDirectory', 'Environment', 'Restart', 'RestartSec', 'WatchdogSec',
-                'TimeoutStartSec', 'TimeoutStopSec'},
+    'Service': {'Type', 'ExecStart', 'ExecStartPost', 'WorkingDirectory', 'Environment', 'Restart', 'RestartSec',
+                'WatchdogSec', 'TimeoutStartSec', 'TimeoutStopSec'},
     'Socket': {'ListenStream'},
     'Install': set(),
 }

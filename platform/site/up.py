@@ -28,7 +28,7 @@ def main():
         for name in sorted(name for name in states if name.endswith('.socket')):
             service = name.removesuffix('.socket')
             print(f"  {service:12} {states[f'{service}.service']['state']:8} http://localhost:{port}/quirn/{service}/")
-        print(f'\n  /etc/vereviz of the site is {site.directory}/vereviz, what the programs say is in {site.directory}/log',
+        print(f'\n  {site.directory}/vereviz is the device\'s /etc/vereviz, log/ beside it has what the programs say.',
               flush=True)
         site.wait()
 

@@ -43,6 +43,13 @@ double number(const char* variable, double otherwise) {
   return text ? std::atof(text) : otherwise;
 }
 
+// At every opening, so that a test can change them in its own process.
+Switches read_switches() {
+  return {number("SOUND_CARD_SPEED", 1), static_cast<unsigned>(number("SOUND_CARD_CHANNELS", 2)),
+          static_cast<std::uint64_t>(number("SOUND_CARD_STARVE", 0)),
+          static_cast<std::uint64_t>(number("SOUND_CARD_PULL", 0))};
+}
+
 class Card {
  public:
   int open_control() {
@@ -55,15 +62,18 @@ class Card {
   int open_pcm(unsigned card, unsigned device, int flags) {
     std::shared_ptr<Pcm> pcm;  // ends without the lock: it closes files, which comes back here
     std::lock_guard lock(mutex_);
-    if (busy_opens_ > 0) {
-      --busy_opens_;
+    if (busy_opens_ < number("SOUND_CARD_BUSY", 0)) {
+      ++busy_opens_;
       return fail(EBUSY);
     }
     const unsigned subdevice = granted_subdevice();
+    for (const auto& [descriptor, open] : pcms_) {
+      if (open->subdevice() == subdevice) return fail(EBUSY);
+    }
     const int event_flags = (flags & O_CLOEXEC ? EFD_CLOEXEC : 0) | (flags & O_NONBLOCK ? EFD_NONBLOCK : 0);
     const int descriptor = eventfd(0, event_flags);
     if (descriptor < 0) return -1;
-    pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, switches_);
+    pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, read_switches());
     const char* folder = std::getenv("SOUND_CARD_DIR");
     if (!pcm->recording().open(folder ? folder : "", subdevice)) {
       real_close(descriptor);
@@ -108,18 +118,15 @@ class Card {
   }
 
   unsigned granted_subdevice() const {
-    if (forced_subdevice_ >= 0) return static_cast<unsigned>(forced_subdevice_);
+    const double forced = number("SOUND_CARD_SUBDEVICE", -1);
+    if (forced >= 0) return static_cast<unsigned>(forced);
     for (const auto& [descriptor, preferred] : controls_) {
       if (preferred) return *preferred;
     }
     return 0;
   }
 
-  const Switches switches_{number("SOUND_CARD_SPEED", 1), static_cast<unsigned>(number("SOUND_CARD_CHANNELS", 2)),
-                           static_cast<std::uint64_t>(number("SOUND_CARD_STARVE", 0)),
-                           static_cast<std::uint64_t>(number("SOUND_CARD_PULL", 0))};
-  const int forced_subdevice_ = static_cast<int>(number("SOUND_CARD_SUBDEVICE", -1));
-  int busy_opens_ = static_cast<int>(number("SOUND_CARD_BUSY", 0));
+  int busy_opens_ = 0;
 
   std::mutex mutex_;
   std::map<int, std::optional<unsigned>> controls_;  // with the preferred subdevice

@@ -30,6 +30,7 @@ class Pcm {
   Pcm(const Pcm&) = delete;
   ~Pcm();
 
+  unsigned subdevice() const { return subdevice_; }
   Recording& recording() { return recording_; }
 
   // 0, or a negative error number, as the kernel's drivers return it.

@@ -16,7 +16,7 @@ namespace log = audio_common::log;
 constexpr std::size_t most_requests = 65000;
 constexpr unsigned char refused = 0x80;  // SUBACK's return code
 
-constexpr std::size_t most_remembered = 1000;  // released messages
+constexpr std::size_t most_remembered = 1000;
 
 std::size_t content_of(const Publish& message) {
   const std::hash<std::string_view> hash;
@@ -117,6 +117,7 @@ void Exchanges::start_waiting() {
 }
 
 void Exchanges::send(Exchange& exchange) {
+  exchange.sent = true;
   if (exchange.awaited == PacketType::pubcomp) return outbox_->add(reply_packet(PacketType::pubrel, exchange.id));
   outbox_->add(exchange.packet);
   exchange.end = outbox_->added();
@@ -142,9 +143,10 @@ void Exchanges::written(std::uint64_t count) {
 
 void Exchanges::resume(Outbox& outbox, bool session_present) {
   outbox_ = &outbox;
+  for (const Delivered& message : std::exchange(unreleased_, {})) remember(message);
   if (!session_present) {
-    unreleased_.clear();  // the broker numbers afresh
-    released_.clear();
+    remembered_.clear();  // the broker numbers afresh
+    // It had taken these messages over, but can't have passed them on for certain: they begin again.
     for (Exchange& exchange : outgoing_) {
       if (exchange.awaited == PacketType::pubcomp) exchange.awaited = PacketType::pubrec;
     }
@@ -177,6 +179,7 @@ void Exchanges::interrupt(std::string_view reason) {
   exactly_once_ = 0;
   for (Place place = outgoing_.begin(); place != outgoing_.end();) {
     const Place exchange = place++;
+    exchange->sent = false;
     if (exchange->offline == Offline::fail && !exchange->written)
       finish(exchange, std::unexpected(std::string(reason)));
   }
@@ -196,7 +199,7 @@ void Exchanges::finish(Place place, std::expected<void, std::string> result) {
 
 void Exchanges::acknowledged(PacketType type, const Acknowledgement& acknowledgement) {
   const auto found = places_.find(acknowledgement.id);
-  if (found == places_.end() || found->second->awaited != type) return;
+  if (found == places_.end() || !found->second->sent || found->second->awaited != type) return;
   const Place place = found->second;
   place->written = true;
   if (type == PacketType::pubrec) {
@@ -237,7 +240,7 @@ bool Exchanges::is_delivered(const Publish& message) const {
   const auto same = [&, content = content_of(message)](const Delivered& d) {
     return d.id == message.id && d.content == content;
   };
-  return std::ranges::any_of(released_, same);
+  return std::ranges::any_of(remembered_, same);
 }
 
 void Exchanges::accept(const Publish& message) {
@@ -250,16 +253,20 @@ void Exchanges::accept(const Publish& message) {
 }
 
 void Exchanges::released(PacketId id) {
+  outbox_->add(reply_packet(PacketType::pubcomp, id));
   const auto entry = std::ranges::find(unreleased_, id, &Delivered::id);
   if (entry != unreleased_.end()) {
-    released_.push_back(*entry);
-    if (released_.size() > most_remembered) released_.pop_front();
+    remember(*entry);
     unreleased_.erase(entry);
-  } else {
+  } else if (std::ranges::find(remembered_, id, &Delivered::id) == remembered_.end()) {
     log::error("async_mqtt_client::incoming_state_machine",
                "received input about unknown packet PUBREL with packet identifier {}", id);
   }
-  outbox_->add(reply_packet(PacketType::pubcomp, id));
+}
+
+void Exchanges::remember(Delivered message) {
+  remembered_.push_back(message);
+  if (remembered_.size() > most_remembered) remembered_.pop_front();
 }
 
 }  // namespace async_mqtt_client

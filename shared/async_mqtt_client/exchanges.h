@@ -74,6 +74,7 @@ class Exchanges {
     Offline offline;
     std::vector<TopicFilter> filters;  // of SUBSCRIBE and UNSUBSCRIBE
     std::shared_ptr<Request::Outcome> outcome;
+    bool sent = false;      // on this connection: before that no reply fits
     std::uint64_t end = 0;  // where the packet ends in the outbox
     bool written = false;   // on any connection
   };
@@ -91,14 +92,16 @@ class Exchanges {
   std::list<Exchange> outgoing_;  // in the order of submission
   std::unordered_map<PacketId, Place> places_;
   PacketId next_id_ = 1;
-  // Delivered messages of QoS 2. A broker that restarts before it has handled our PUBCOMP may send a message again
-  // that it had released; its content tells it from a new one under the same identifier.
+  // Delivered messages of QoS 2. On one connection the identifier tells a repeated message from a new one. After a
+  // restart the broker may send a message again that it had released, or give its identifier to another: then it takes
+  // the broker's word that it repeats itself, and the same content.
   struct Delivered {
     PacketId id;
     std::size_t content;  // hash
   };
-  std::vector<Delivered> unreleased_;  // awaiting PUBREL
-  std::deque<Delivered> released_;     // the latest
+  void remember(Delivered message);
+  std::vector<Delivered> unreleased_;  // on this connection, awaiting PUBREL
+  std::deque<Delivered> remembered_;   // the latest of those released or from earlier connections
   std::map<std::string, Qos> subscribed_;
 
   struct Unwritten {

@@ -87,15 +87,6 @@ void remove_leftovers(int parent) {
   ::closedir(entries);
 }
 
-Result write_all(int fd, std::string_view content) {
-  while (!content.empty()) {
-    const auto written = ::write(fd, content.data(), content.size());
-    if (written < 0 && errno != EINTR) return system_error();
-    if (written > 0) content.remove_prefix(written);
-  }
-  return {};
-}
-
 // An unprivileged service may not give a file away; it then keeps what it can.
 void keep_owner_and_mode(int parent, const std::string& name, int fd) {
   struct stat old;
@@ -145,6 +136,15 @@ Writers& writers_of(const std::string& path) {
 }
 
 }  // namespace
+
+Result write_all(int fd, std::string_view content) {
+  while (!content.empty()) {
+    const auto written = ::write(fd, content.data(), content.size());
+    if (written < 0 && errno != EINTR) return system_error();
+    if (written > 0) content.remove_prefix(written);
+  }
+  return {};
+}
 
 std::expected<std::string, std::error_code> read_file(const std::string& path, std::size_t cap) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));

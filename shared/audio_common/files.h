@@ -25,4 +25,7 @@ Snapshot next_snapshot();
 std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content,
                                                   Snapshot snapshot = next_snapshot());
 
+// To an open file, from where it stands. Goes on after signals and partial writes.
+std::expected<void, std::error_code> write_all(int fd, std::string_view content);
+
 }  // namespace audio_common

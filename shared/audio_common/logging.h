@@ -2,9 +2,8 @@
 // init_logging, which main calls first.
 #pragma once
 
-#include <fmt/format.h>
-
 #include <cstdint>
+#include <fmt/format.h>
 #include <initializer_list>
 #include <string_view>
 

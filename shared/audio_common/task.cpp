@@ -3,6 +3,7 @@
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/redirect_error.hpp>
 #include <cassert>
+#include <condition_variable>
 
 #include "audio_common/logging.h"
 
@@ -10,9 +11,7 @@ namespace audio_common {
 
 namespace {
 
-[[noreturn]] void throw_cancelled() {
-  throw boost::system::system_error(asio::error::operation_aborted);
-}
+[[noreturn]] void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 void end_on_fault(const std::exception_ptr& exception) {
   if (!exception) return;
@@ -24,6 +23,36 @@ void end_on_fault(const std::exception_ptr& exception) {
     fatal(e.what());
   }
 }
+
+// Belongs to a loop; counts what the pool's threads do for it.
+class PoolWorkService final : public asio::execution_context::service {
+ public:
+  inline static asio::execution_context::id id;
+
+  explicit PoolWorkService(asio::execution_context& loop) : service(loop) {}
+  PoolWork begin() {
+    std::lock_guard lock(count_->mutex);
+    ++count_->running;
+    return PoolWork(count_.get(), [count = count_](const void*) {
+      std::lock_guard lock(count->mutex);
+      if (--count->running == 0) count->none_runs.notify_all();
+    });
+  }
+
+ private:
+  // Part of the loop's destructor, while what was posted to the loop still finds it.
+  void shutdown() noexcept override {
+    std::unique_lock lock(count_->mutex);
+    count_->none_runs.wait(lock, [&] { return count_->running == 0; });
+  }
+
+  struct Count {
+    std::mutex mutex;
+    std::condition_variable none_runs;
+    int running = 0;
+  };
+  std::shared_ptr<Count> count_ = std::make_shared<Count>();
+};
 
 }  // namespace
 
@@ -85,6 +114,10 @@ void Mutex::release() {
   waiters_.pop_front();
   next->granted = true;
   next->wakeup.notify_one();
+}
+
+PoolWork begin_pool_work(const asio::any_io_executor& executor) {
+  return asio::use_service<PoolWorkService>(asio::query(executor, asio::execution::context)).begin();
 }
 
 asio::thread_pool& blocking_pool() {

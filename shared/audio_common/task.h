@@ -33,7 +33,8 @@ using Task = asio::awaitable<T>;
 // Wakes tasks that wait for a condition: `while (!condition) co_await wakeup.wait();`
 class Wakeup {
  public:
-  explicit Wakeup(asio::any_io_executor executor) : timer_(std::move(executor), asio::steady_timer::time_point::max()) {}
+  explicit Wakeup(asio::any_io_executor executor)
+      : timer_(std::move(executor), asio::steady_timer::time_point::max()) {}
   Task<> wait();
   void notify_one() { timer_.cancel_one(); }
   void notify_all() { timer_.cancel(); }
@@ -116,14 +117,15 @@ class Channel {
 };
 
 // A bounded queue into the loop from foreign threads (library callbacks, decoders). The sending side
-// never waits. Held by shared_ptr: a foreign thread may outlive the reader.
+// never waits. Held by shared_ptr: a foreign thread may outlive the reader and its loop, provided that
+// the reader closes the inbox.
 template <class T>
 class Inbox : public std::enable_shared_from_this<Inbox<T>> {
  public:
   enum class Offer { taken, full, closed };
 
   Inbox(asio::any_io_executor executor, std::size_t capacity)
-      : executor_(executor), capacity_(capacity), readable_(std::move(executor)) {}
+      : executor_(executor), capacity_(capacity), readable_(std::in_place, std::move(executor)) {}
 
   Offer offer(T value) {
     {
@@ -132,7 +134,9 @@ class Inbox : public std::enable_shared_from_this<Inbox<T>> {
       if (queue_.size() >= capacity_) return Offer::full;
       queue_.push_back(std::move(value));
       // Under the lock: once the queue is closed, nothing reaches for the loop any more.
-      asio::post(executor_, [self = this->shared_from_this()] { self->readable_.notify_one(); });
+      asio::post(executor_, [self = this->shared_from_this()] {
+        if (self->readable_) self->readable_->notify_one();
+      });
     }
     return Offer::taken;
   }
@@ -149,15 +153,16 @@ class Inbox : public std::enable_shared_from_this<Inbox<T>> {
         }
         if (closed_) co_return std::nullopt;
       }
-      co_await readable_.wait();
+      co_await readable_->wait();
     }
   }
+  // Loop thread.
   void close() {
     {
       std::lock_guard lock(mutex_);
       closed_ = true;
     }
-    readable_.notify_all();
+    readable_.reset();  // wakes the reader, and leaves nothing of the loop to the other threads
   }
 
  private:
@@ -166,7 +171,7 @@ class Inbox : public std::enable_shared_from_this<Inbox<T>> {
   std::mutex mutex_;
   std::deque<T> queue_;
   bool closed_ = false;
-  Wakeup readable_;
+  std::optional<Wakeup> readable_;  // loop thread; until closed
 };
 
 // First come, first served: keeps state whole across awaits. The guard unlocks at the end of its life.
@@ -209,6 +214,11 @@ class Mutex {
 // The process's small pool for work that blocks: files, outside libraries.
 asio::thread_pool& blocking_pool();
 
+// Held by the pool's threads as long as they deal with a loop's task. The loop's destructor waits for
+// the last one: until then their functions use what the waiting tasks own.
+using PoolWork = std::shared_ptr<const void>;
+PoolWork begin_pool_work(const asio::any_io_executor& executor);
+
 // Runs the function on the pool and resumes with its result. A cancelled caller still waits for
 // the function's end, so what it captured by reference stays alive.
 template <class F>
@@ -218,20 +228,26 @@ auto blocking(F function) -> Task<std::invoke_result_t<F&>> {
   std::optional<std::conditional_t<is_void, std::monostate, Result>> result;
   std::exception_ptr failure;
   auto initiate = [&](auto handler) {
-    auto executor = asio::prefer(asio::get_associated_executor(handler), asio::execution::outstanding_work.tracked);
-    asio::post(blocking_pool(), [&, executor, handler = std::move(handler)]() mutable {
-      try {
-        if constexpr (is_void) {
-          function();
-          result.emplace();
-        } else {
-          result.emplace(function());
-        }
-      } catch (...) {
-        failure = std::current_exception();
-      }
-      asio::post(executor, std::move(handler));
-    });
+    const asio::any_io_executor loop = asio::get_associated_executor(handler);
+    auto executor = asio::prefer(loop, asio::execution::outstanding_work.tracked);
+    auto work = begin_pool_work(loop);
+    asio::post(blocking_pool(),
+               [&, work = std::move(work), executor = std::move(executor), handler = std::move(handler)]() mutable {
+                 try {
+                   if constexpr (is_void) {
+                     function();
+                     result.emplace();
+                   } else {
+                     result.emplace(function());
+                   }
+                 } catch (...) {
+                   failure = std::current_exception();
+                 }
+                 // The task may end, and the loop with it, before this thread has left: the work is given back last.
+                 const PoolWork until_done = std::move(work);
+                 const auto resume_on = std::move(executor);
+                 asio::post(resume_on, std::move(handler));
+               });
   };
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(initiate, asio::use_awaitable);
   if (failure) std::rethrow_exception(failure);

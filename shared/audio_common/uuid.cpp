@@ -1,8 +1,8 @@
 #include "audio_common/uuid.h"
 
 #include <algorithm>
+#include <boost/uuid/name_generator_sha1.hpp>
 #include <fmt/format.h>
-#include <openssl/sha.h>
 #include <sys/random.h>
 
 #include "audio_common/logging.h"
@@ -154,13 +154,11 @@ Uuid random_uuid() {
 }
 
 Uuid named_uuid(const Uuid& name_space, std::string_view name) {
-  std::string input(name_space.bytes.begin(), name_space.bytes.end());
-  input += name;
-  std::uint8_t digest[SHA_DIGEST_LENGTH];
-  SHA1(reinterpret_cast<const std::uint8_t*>(input.data()), input.size(), digest);
+  boost::uuids::uuid space;
+  std::ranges::copy(name_space.bytes, space.begin());
+  const boost::uuids::uuid named = boost::uuids::name_generator_sha1(space)(name.data(), name.size());
   Uuid uuid;
-  std::copy_n(digest, uuid.bytes.size(), uuid.bytes.begin());
-  set_version(uuid, 5);
+  std::ranges::copy(named, uuid.bytes.begin());
   return uuid;
 }
 

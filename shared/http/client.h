@@ -38,7 +38,7 @@ using ProxyChoice = std::variant<FromEnvironment, NoProxy, Proxy>;
 
 struct Outbound {
   std::string method = "GET";
-  std::string url;  // may hold credentials: http://user:password@host/path
+  std::string url;  // as audio_common::Url writes it; may hold credentials: http://user:password@host/path
   // When set, the connection goes to this UNIX socket, the URL's host is only named in the Host header, what follows
   // it is sent unchanged as the target, and redirects are not followed.
   std::string unix_socket;

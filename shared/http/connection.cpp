@@ -21,7 +21,8 @@ using Parser = beast::http::request_parser<beast::http::buffer_body>;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t head_limit = std::size_t{64} << 10;
-constexpr std::size_t file_step = std::size_t{256} << 10;
+// A reply goes out in steps, so that a slow client is seen to take something.
+constexpr std::size_t write_step = std::size_t{256} << 10;
 
 // Marks the time in which the connection waits for its client.
 class Waiting {
@@ -86,46 +87,51 @@ class Connection::IncomingBody final : public Body {
     if (const auto length = parser.content_length()) announced_ = left_ = *length;
   }
 
+  bool is_broken() const { return fault_.has_value(); }
   bool is_read() const { return announced_ ? left_ == 0 : parser_.is_done(); }
   std::optional<std::uint64_t> announced_length() const override { return announced_; }
 
   Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) override {
+    // Asio reports the end of a connection once; a second read would wait for ever.
+    if (fault_) co_return std::unexpected(*fault_);
     if (is_read()) co_return 0;
-    if (!is_asked_for_) {
-      is_asked_for_ = true;
-      const bool is_sent = co_await connection_.write("HTTP/1.1 100 Continue\r\n\r\n", {});
-      if (!is_sent) co_return std::unexpected("connection closed before message completed");
-    }
+    if (!std::exchange(is_asked_for_, true)) co_await connection_.write("HTTP/1.1 100 Continue\r\n\r\n", {});
     const Waiting waiting(connection_.waiting_since_, connection_.clock_);
-    if (announced_) co_return co_await read_plain(to.first(std::min<std::uint64_t>(to.size(), left_)));
-    co_return co_await read_chunked(to);
+    Outcome outcome;
+    if (announced_)
+      outcome = co_await read_plain(to.first(std::min<std::uint64_t>(to.size(), left_)));
+    else
+      outcome = co_await read_chunked(to);
+    const auto& [fault, size] = outcome;
+    if (!fault) co_return size;
+    fault_ = fault.message();
+    co_return std::unexpected(*fault_);
   }
 
  private:
+  using Outcome = std::pair<boost::system::error_code, std::size_t>;
+
   // Straight from the socket: uploads are large.
-  Task<std::expected<std::size_t, std::string>> read_plain(std::span<char> to) {
+  Task<Outcome> read_plain(std::span<char> to) {
+    boost::system::error_code fault;
     std::size_t size = asio::buffer_copy(asio::buffer(to.data(), to.size()), buffer_.data());
     buffer_.consume(size);
-    if (size == 0) {
-      const auto [fault, count] =
-          co_await connection_.socket_.async_read_some(asio::buffer(to.data(), to.size()), awaited);
-      if (fault) co_return std::unexpected(fault.message());
-      size = count;
-    }
+    if (size == 0)
+      std::tie(fault, size) = co_await connection_.socket_.async_read_some(asio::buffer(to.data(), to.size()), awaited);
     left_ -= size;
-    co_return size;
+    co_return Outcome(fault, size);
   }
 
-  Task<std::expected<std::size_t, std::string>> read_chunked(std::span<char> to) {
+  Task<Outcome> read_chunked(std::span<char> to) {
     auto& body = parser_.get().body();
     while (!parser_.is_done()) {
       body.data = to.data();
       body.size = to.size();
       const auto [fault, count] = co_await beast::http::async_read_some(connection_.socket_, buffer_, parser_, awaited);
-      if (fault && fault != beast::http::error::need_buffer) co_return std::unexpected(fault.message());
-      if (const std::size_t read = to.size() - body.size) co_return read;
+      if (fault && fault != beast::http::error::need_buffer) co_return Outcome(fault, 0);
+      if (const std::size_t read = to.size() - body.size) co_return Outcome({}, read);
     }
-    co_return 0;
+    co_return Outcome();
   }
 
   Connection& connection_;
@@ -134,6 +140,7 @@ class Connection::IncomingBody final : public Body {
   std::optional<std::uint64_t> announced_;  // empty: chunked, or no body
   std::uint64_t left_ = 0;
   bool is_asked_for_;
+  std::optional<std::string> fault_;
 };
 
 Task<> Connection::run() {
@@ -163,7 +170,7 @@ Task<> Connection::run() {
     const bool is_last = !is_read || !parser.keep_alive() || is_finishing_;
     const bool is_sent = co_await send(request, std::move(response), is_last);
     is_answering_ = false;
-    if (!is_sent) co_return;
+    if (!is_sent || body.is_broken()) co_return;
     if (!is_read) co_return co_await read_until_closed();
     if (is_last || is_finishing_) co_return;
   }
@@ -181,14 +188,19 @@ void Connection::close() {
 }
 
 Task<bool> Connection::write(std::string_view head, std::string_view body) {
-  const std::array<asio::const_buffer, 2> both{asio::buffer(head), asio::buffer(body)};
-  const Waiting waiting(waiting_since_, clock_);
-  const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
-  co_return !fault;
+  for (bool is_first = true; is_first || !body.empty(); is_first = false) {
+    const std::string_view step = body.substr(0, write_step);
+    const std::array<asio::const_buffer, 2> both{asio::buffer(is_first ? head : ""), asio::buffer(step)};
+    const Waiting waiting(waiting_since_, clock_);
+    const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
+    if (fault) co_return false;
+    body.remove_prefix(step.size());
+  }
+  co_return true;
 }
 
 Task<bool> Connection::write_file(const FilePart& part) {
-  std::vector<char> step(std::min<std::uint64_t>(part.size, file_step));
+  std::vector<char> step(std::min<std::uint64_t>(part.size, write_step));
   for (std::uint64_t sent = 0; sent < part.size;) {
     const std::size_t wanted = std::min<std::uint64_t>(part.size - sent, step.size());
     const auto read = [&] { return ::pread(part.file.get(), step.data(), wanted, part.offset + sent); };

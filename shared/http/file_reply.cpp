@@ -1,12 +1,13 @@
 #include "http/file_reply.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <limits>
 #include <ranges>
 #include <sys/stat.h>
 
+#include "audio_common/options.h"
 #include "audio_common/url.h"
 #include "http/date.h"
 
@@ -53,13 +54,6 @@ std::optional<sys_seconds> date_header(const Request& request, std::string_view 
   return text ? parse_date(*text) : std::nullopt;
 }
 
-std::optional<std::uint64_t> number(std::string_view text) {
-  std::uint64_t value = 0;
-  const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (fault != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return value;
-}
-
 struct Range {
   std::uint64_t begin, end;  // the end is no longer part of it; empty when nothing can be sent
 };
@@ -75,6 +69,9 @@ std::optional<Range> wanted_range(const Request& request, std::uint64_t size, sy
   const std::string_view text = header->substr(6);
   const std::size_t dash = text.find('-');
   if (dash == std::string_view::npos) return std::nullopt;
+  const auto number = [](std::string_view digits) {
+    return audio_common::parse_number(digits, std::numeric_limits<std::uint64_t>::max());
+  };
   const auto first = number(text.substr(0, dash)), last = number(text.substr(dash + 1));
   if (dash == 0) return last ? std::optional(Range{size - std::min(*last, size), size}) : std::nullopt;
   if (!first || (!last && dash + 1 != text.size()) || (last && *last < *first)) return std::nullopt;
@@ -140,93 +137,6 @@ Task<Reply> static_file(const Request& request, std::string directory) {
   auto file = co_await audio_common::blocking(open);
   if (!file) co_return std::unexpected(std::move(file.error()));
   co_return reply_with(request, std::move(*file), media_type_of(path));
-}
-
-std::string media_type_of(std::string_view file_name) {
-  static constexpr std::pair<std::string_view, std::string_view> types[] = {
-      {"3g2", "audio/3gpp2"},
-      {"3gp", "audio/3gpp"},
-      {"aac", "audio/aac"},
-      {"aif", "audio/aiff"},
-      {"aifc", "audio/aiff"},
-      {"aiff", "audio/aiff"},
-      {"amr", "audio/amr"},
-      {"ape", "audio/x-monkeys-audio"},
-      {"au", "audio/basic"},
-      {"avi", "video/x-msvideo"},
-      {"bmp", "image/bmp"},
-      {"bz2", "application/x-bzip2"},
-      {"css", "text/css"},
-      {"csv", "text/csv"},
-      {"doc", "application/msword"},
-      {"docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-      {"flac", "audio/flac"},
-      {"flv", "video/x-flv"},
-      {"gif", "image/gif"},
-      {"gz", "application/gzip"},
-      {"htm", "text/html"},
-      {"html", "text/html"},
-      {"ico", "image/x-icon"},
-      {"jpeg", "image/jpeg"},
-      {"jpg", "image/jpeg"},
-      {"js", "application/javascript"},
-      {"json", "application/json"},
-      {"m3u", "audio/x-mpegurl"},
-      {"m3u8", "application/vnd.apple.mpegurl"},
-      {"m4a", "audio/m4a"},
-      {"m4b", "audio/m4b"},
-      {"m4v", "video/x-m4v"},
-      {"map", "application/json"},
-      {"md", "text/markdown"},
-      {"mid", "audio/midi"},
-      {"midi", "audio/midi"},
-      {"mjs", "application/javascript"},
-      {"mka", "audio/x-matroska"},
-      {"mkv", "video/x-matroska"},
-      {"mov", "video/quicktime"},
-      {"mp2", "audio/mpeg"},
-      {"mp3", "audio/mpeg"},
-      {"mp4", "video/mp4"},
-      {"mpc", "audio/musepack"},
-      {"mpeg", "video/mpeg"},
-      {"mpg", "video/mpeg"},
-      {"oga", "audio/ogg"},
-      {"ogg", "audio/ogg"},
-      {"ogv", "video/ogg"},
-      {"opus", "audio/ogg"},
-      {"otf", "font/otf"},
-      {"pdf", "application/pdf"},
-      {"pls", "audio/x-scpls"},
-      {"png", "image/png"},
-      {"ra", "audio/x-pn-realaudio"},
-      {"spx", "audio/ogg"},
-      {"svg", "image/svg+xml"},
-      {"tar", "application/x-tar"},
-      {"tif", "image/tiff"},
-      {"tiff", "image/tiff"},
-      {"ttf", "font/ttf"},
-      {"txt", "text/plain"},
-      {"wasm", "application/wasm"},
-      {"wav", "audio/wav"},
-      {"weba", "audio/webm"},
-      {"webm", "video/webm"},
-      {"webp", "image/webp"},
-      {"wma", "audio/x-ms-wma"},
-      {"wmv", "video/x-ms-wmv"},
-      {"woff", "font/woff"},
-      {"woff2", "font/woff2"},
-      {"wv", "audio/x-wavpack"},
-      {"xhtml", "application/xhtml+xml"},
-      {"xml", "text/xml"},
-      {"zip", "application/zip"},
-  };
-  const std::size_t dot = file_name.find_last_of("./");
-  if (dot != std::string_view::npos && file_name[dot] == '.') {
-    const std::string_view extension = file_name.substr(dot + 1);
-    for (const auto& [name, type] : types)
-      if (equals_ignoring_case(name, extension)) return std::string(type);
-  }
-  return "application/octet-stream";
 }
 
 }  // namespace http

@@ -79,14 +79,20 @@ void Headers::set(std::string name, std::string value) {
   add(std::move(name), std::move(value));
 }
 
+bool Headers::add_line(std::string_view line) {
+  const std::size_t colon = line.find(':');
+  if (colon == std::string_view::npos) return false;
+  add(std::string(line.substr(0, colon)), std::string(trim(line.substr(colon + 1))));
+  return true;
+}
+
 std::optional<MediaType> MediaType::parse(std::string_view text) {
-  const std::size_t end = std::min(text.find(';'), text.size());
-  const std::string_view essence = trim(text.substr(0, end));
+  const std::string_view essence = trim(take_until(';', text));
   const std::size_t slash = essence.find('/');
   if (slash == std::string_view::npos) return std::nullopt;
   const std::string_view type = essence.substr(0, slash), subtype = essence.substr(slash + 1);
   if (!is_token(type) || !is_token(subtype)) return std::nullopt;
-  return MediaType{lower_case(type), lower_case(subtype), std::string(text.substr(end))};
+  return MediaType{lower_case(type), lower_case(subtype)};
 }
 
 std::optional<std::string> header_parameter(std::string_view value, std::string_view name) {

@@ -22,6 +22,7 @@ class Headers {
   std::optional<std::string_view> find(std::string_view name) const;
   void set(std::string name, std::string value);  // in the place of all fields of that name
   void add(std::string name, std::string value) { fields_.emplace_back(std::move(name), std::move(value)); }
+  bool add_line(std::string_view line);  // "Name: value"; false when there is no colon
 
   void clear() { fields_.clear(); }
   auto begin() const { return fields_.begin(); }
@@ -42,8 +43,7 @@ bool is_field(std::string_view text);
 
 // "multipart/form-data; boundary=x"
 struct MediaType {
-  std::string type, subtype;  // in lower case
-  std::string parameters;     // as sent; see header_parameter
+  std::string type, subtype;  // in lower case; for the parameters see header_parameter
 
   static std::optional<MediaType> parse(std::string_view text);
   bool is(std::string_view wanted_type, std::string_view wanted_subtype) const {

@@ -30,8 +30,6 @@ std::string malformed_reply(const std::string& request, const json::Error& error
   return reply_text("error", std::move(outcome), known ? json::Value(known->id) : json::Value());
 }
 
-}  // namespace
-
 // The texts on their way to one client. Shared with the service, which may keep it longer than the session lasts.
 class JsonRpcSession final : public Outgoing {
  public:
@@ -108,8 +106,6 @@ class JsonRpcSession final : public Outgoing {
   bool is_ping_due_ = false;
   audio_common::Wakeup work_, room_;
 };
-
-namespace {
 
 Task<> answer_requests(WebSocket& socket, JsonRpcService& service, std::uint32_t client_number,
                        const std::shared_ptr<JsonRpcSession>& session) {

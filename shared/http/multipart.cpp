@@ -97,10 +97,7 @@ Task<std::expected<std::optional<Headers>, std::string>> MultipartReader::next_p
     if (!line) co_return std::unexpected(line.error());
     if (line->empty()) break;
     size += line->size();
-    const std::size_t colon = line->find(':');
-    if (colon == std::string_view::npos || size > head_limit) co_return std::unexpected("invalid header in a part");
-    const std::size_t value = std::min(line->find_first_not_of(" \t", colon + 1), line->size());
-    headers.add(std::string(line->substr(0, colon)), std::string(line->substr(value)));
+    if (size > head_limit || !headers.add_line(*line)) co_return std::unexpected("invalid header in a part");
   }
   state_ = State::content;
   co_return headers;

@@ -1,8 +1,9 @@
 #include "http/server.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/basic_socket_acceptor.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <cerrno>
+#include <fcntl.h>
 #include <list>
 #include <sys/socket.h>
 
@@ -41,9 +42,8 @@ std::expected<asio::ip::tcp::endpoint, std::string> parse_tcp_address(const std:
   return asio::ip::tcp::endpoint(address, static_cast<std::uint16_t>(std::stoul(port)));
 }
 
-bool concerns_one_connection(const boost::system::error_code& fault) {
-  return fault == asio::error::connection_refused || fault == asio::error::connection_aborted ||
-         fault == asio::error::connection_reset;
+bool concerns_one_connection(int fault) {
+  return fault == ECONNREFUSED || fault == ECONNABORTED || fault == ECONNRESET || fault == EINTR;
 }
 
 }  // namespace
@@ -60,6 +60,7 @@ struct Server::State {
   std::expected<Acceptor, std::string> open(const Unix& address);
   std::expected<Acceptor, std::string> open(const Tcp& address);
   Task<> accept(Acceptor acceptor);
+  std::expected<Socket, int> accept_one(Acceptor& acceptor);
   Task<> serve(Socket socket);
   Task<> end_silent_connections();
   Task<> cancel_after(std::chrono::nanoseconds grace);
@@ -71,6 +72,7 @@ struct Server::State {
   audio_common::Tasks listening, serving;
   audio_common::Wakeup connected;
   std::list<Connection> connections;
+  bool is_stopping = false;
 };
 
 std::expected<Acceptor, std::string> Server::State::open(const Unix& address) {
@@ -89,9 +91,11 @@ std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
   Acceptor acceptor(executor);
   boost::system::error_code fault;
   acceptor.open(Protocol(endpoint->protocol()), fault);
+  ::fcntl(acceptor.native_handle(), F_SETFD, FD_CLOEXEC);
   if (!fault) acceptor.set_option(Acceptor::reuse_address(true), fault);
   if (!fault) acceptor.bind(*endpoint, fault);
   if (!fault) acceptor.listen(Acceptor::max_listen_connections, fault);
+  if (!fault) acceptor.non_blocking(true, fault);
   if (fault) return std::unexpected(fmt::format("error binding to {}: {}", address.address, fault.message()));
 
   asio::ip::tcp::endpoint bound;
@@ -106,18 +110,33 @@ std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
 
 Task<> Server::State::accept(Acceptor acceptor) {
   for (;;) {
-    auto [fault, socket] = co_await acceptor.async_accept(asio::as_tuple(asio::use_awaitable));
-    if (fault == asio::error::operation_aborted) co_return;
-    if (!fault) {
-      serving.spawn(serve(std::move(socket)));
-    } else if (!concerns_one_connection(fault)) {
-      log::error(log_target, "accept error: {}", fault.message());
+    auto socket = accept_one(acceptor);
+    if (socket) {
+      serving.spawn(serve(std::move(*socket)));
+    } else if (socket.error() == EAGAIN) {
+      co_await acceptor.async_wait(Acceptor::wait_read, asio::use_awaitable);
+    } else if (!concerns_one_connection(socket.error())) {
+      log::error(log_target, "accept error: {}", std::generic_category().message(socket.error()));
       co_await clock.sleep(1s);
     }
   }
 }
 
+// Asio's own accept lets child processes inherit the connection, which would then outlive its end here.
+std::expected<Socket, int> Server::State::accept_one(Acceptor& acceptor) {
+  audio_common::FileDescriptor accepted(
+      ::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+  if (!accepted) return std::unexpected(errno);
+  Socket socket(executor);
+  boost::system::error_code fault;
+  socket.assign(acceptor.local_endpoint(fault).protocol(), accepted.get(), fault);
+  if (fault) return std::unexpected(fault.value());
+  static_cast<void>(accepted.release());
+  return socket;
+}
+
 Task<> Server::State::serve(Socket socket) {
+  if (is_stopping) co_return;
   boost::system::error_code not_tcp;
   socket.set_option(asio::ip::tcp::no_delay(true), not_tcp);
   const auto connection = connections.emplace(connections.end(), std::move(socket), routes, clock);
@@ -163,6 +182,7 @@ std::expected<void, std::string> Server::listen(const ListenAddress& address) {
 std::string Server::tcp_address() const { return state_->tcp_address; }
 
 Task<> Server::stop(std::chrono::nanoseconds grace) {
+  state_->is_stopping = true;
   co_await state_->listening.stop();
   for (Connection& connection : state_->connections) connection.finish();
   state_->listening.spawn(state_->cancel_after(grace));

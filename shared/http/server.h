@@ -36,7 +36,7 @@ class Server {
   std::string tcp_address() const;  // the last one bound, with its real port
 
   // Closes the listeners and idle connections, lets running requests end for that long, then cancels them.
-  // WebSocket sessions see the end of their connection at once.
+  // WebSocket sessions see the end of their connection at once. Not to be awaited under a lock that handlers take.
   Task<> stop(std::chrono::nanoseconds grace = std::chrono::seconds(5));
 
  private:

@@ -24,6 +24,7 @@
 //                                            tagging: external, internal("type"), adjacent("kind", "data"), untagged.
 //                                            adjacent("kind", "data", open) skips other members, else they are refused.
 //                                            An empty struct without a description is a variant without content.
+//                                            An untagged choice can't hold itself: each level would double the time.
 //   unit                                     an empty struct that travels as null: a variant whose content is null
 //   wrapped(&T::m)                           T travels as its only member does (identifiers); also as a map's key
 //   text<T>(expectation, parse, print)       a string with a form of its own; also as a map's key.

@@ -2,7 +2,9 @@
 
 #include <climits>
 
-#include "json/reader.h"
+#include "json/reader_choices.h"
+#include "json/reader_records.h"
+#include "json/reader_values.h"
 #include "json/text_source.h"
 #include "json/value_source.h"
 #include "json/write.h"

@@ -15,20 +15,19 @@ Object::Object(std::initializer_list<Member> members) : Object(from_members(std:
 
 Object Object::from_members(std::vector<Member> members) {
   Object object;
+  object.members_ = std::move(members);
+  std::vector<Member>& all = object.members_;
   // Mostly they come from a text that was written in order.
-  if (std::ranges::adjacent_find(members, std::ranges::greater_equal(), key_of) == members.end()) {
-    object.members_ = std::move(members);
-    return object;
+  if (std::ranges::adjacent_find(all, std::ranges::greater_equal(), key_of) == all.end()) return object;
+
+  std::ranges::stable_sort(all, {}, key_of);
+  std::size_t size = 0;
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (i + 1 < all.size() && all[i].first == all[i + 1].first) continue;
+    if (size != i) all[size] = std::move(all[i]);
+    ++size;
   }
-  std::ranges::stable_sort(members, {}, key_of);
-  object.members_.reserve(members.size());
-  for (Member& m : members) {
-    if (!object.members_.empty() && object.members_.back().first == m.first) {
-      object.members_.back().second = std::move(m.second);
-    } else {
-      object.members_.push_back(std::move(m));
-    }
-  }
+  all.resize(size);
   return object;
 }
 

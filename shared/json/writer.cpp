@@ -147,11 +147,19 @@ void Writer::number(const void* o) {
 }
 
 void Writer::raw(std::string_view text) {
-  if (!format_.pretty && !format_.sorted) return out_.put(text);
-  Value value;
-  Error error;
-  read_text(text, type_of<Value>, &value, error);
-  write(value);
+  if (format_.pretty || format_.sorted) {
+    Value value;
+    Error error;
+    read_text(text, type_of<Value>, &value, error);
+    return write(value);
+  }
+  // Without the white space between the tokens.
+  bool in_string = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '"') in_string = !in_string;
+    if (in_string || static_cast<unsigned char>(text[i]) > ' ') out_.put(text[i]);
+    if (in_string && text[i] == '\\') out_.put(text[++i]);
+  }
 }
 
 void Writer::write(const Type& type, const void* o) {

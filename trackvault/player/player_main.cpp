@@ -135,7 +135,8 @@ std::expected<void, std::string> run_player(const std::string& player_id, audio_
   auto device = register_player_source(player_id);
   if (!device) return std::unexpected(device.error());
 
-  asio::io_context loop(1);
+  // Static, and older than the blocking pool: the pool's threads touch it until they end.
+  static asio::io_context loop(1);
   audio_common::Tasks tasks(loop.get_executor());
   tasks.spawn(run_until_sigterm(player_id, std::move(*device), std::move(notify)));
   loop.run();

@@ -1,6 +1,5 @@
 // The client with a real broker that stops and comes back while messages are on their way.
 #include <map>
-#include <set>
 
 #include "async_mqtt_client/mqtt_client.h"
 #include "async_mqtt_client/testing/mosquitto.h"

@@ -10,11 +10,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// One for all tests: the library remembers the address that it used first.
 class Bus : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    const std::string address = "unix:path=" + (*directory_ / "bus"), config = *directory_ / "bus.conf";
+  // At one place for all tests: the library remembers the address that it used first.
+  void SetUp() override {
+    const std::string address = "unix:path=" + (directory_ / "bus"), config = directory_ / "bus.conf";
     write_text(config, "<busconfig><listen>" + address +
                            "</listen><policy context=\"default\"><allow send_destination=\"*\"/>"
                            "<allow receive_sender=\"*\"/><allow own=\"*\"/><allow user=\"*\"/></policy></busconfig>");
@@ -24,16 +24,14 @@ class Bus : public testing::Test {
       ::_exit(1);
     }
     ::setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
-    for (int i = 0; i < 500 && !std::filesystem::exists(*directory_ / "bus"); ++i) ::usleep(10'000);
+    for (int i = 0; i < 500 && !std::filesystem::exists(directory_ / "bus"); ++i) ::usleep(10'000);
   }
-  static void TearDownTestSuite() {
-    stop_bus();
-    directory_.reset();
-  }
-  static void stop_bus() {
+  void TearDown() override { stop_bus(); }
+  void stop_bus() {
     if (daemon_ <= 0) return;
     ::kill(daemon_, SIGKILL);
     ::waitpid(std::exchange(daemon_, 0), nullptr, 0);
+    std::filesystem::remove(directory_ / "bus");
   }
 
   static BusCall call(std::string method, std::vector<BusValue> arguments) {
@@ -41,8 +39,8 @@ class Bus : public testing::Test {
             std::move(arguments)};
   }
 
-  static inline std::optional<TemporaryDirectory> directory_{std::in_place};
-  static inline pid_t daemon_ = 0;
+  static inline const TemporaryDirectory directory_;
+  pid_t daemon_ = 0;
 };
 
 TEST_F(Bus, CarriesArgumentsAndReplies) {

@@ -1,3 +1,4 @@
+#include <boost/asio/detached.hpp>
 #include <thread>
 
 #include "audio_common/clock.h"
@@ -71,6 +72,37 @@ TEST(Inbox, TakesFromForeignThreadsUntilItIsClosed) {
   EXPECT_EQ(sum, 4 * 50'005'000);
   inbox->close();
   EXPECT_EQ(inbox->offer(1), Inbox<int>::Offer::closed);
+}
+
+TEST(Inbox, MayOutliveItsLoop) {
+  std::shared_ptr<Inbox<int>> inbox;
+  {
+    asio::io_context io;
+    inbox = std::make_shared<Inbox<int>>(io.get_executor(), 1);
+    inbox->offer(1);
+    inbox->close();
+  }
+  EXPECT_EQ(inbox->offer(1), Inbox<int>::Offer::closed);
+}
+
+TEST(Blocking, ALoopMayEndAtOnceAfterIt) {
+  for (int i = 0; i < 200; ++i) {
+    asio::io_context io;
+    run(io, []() -> Task<> { co_await blocking([] {}); }());
+  }
+  // Also while the function still uses what the task owns.
+  asio::io_context io;
+  asio::co_spawn(
+      io,
+      []() -> Task<> {
+        std::string text(1000, 'a');
+        co_await blocking([&] {
+          std::this_thread::sleep_for(20ms);
+          text += 'b';
+        });
+      },
+      asio::detached);
+  io.poll();
 }
 
 TEST(Blocking, ACancelledCallerWaitsForTheFunction) {

@@ -133,10 +133,14 @@ TEST_F(ClientTest, ProxiesGetTheRequestAndTheirOwnCredentials) {
 }
 
 TEST_F(ClientTest, FailuresAreTextsWithoutSecrets) {
+  const asio::ip::tcp::socket bound(loop_.executor(), {asio::ip::address_v4::loopback(), 0});  // doesn't listen
   const std::vector<std::string> urls = {
-      url_ + "/redirect?file:///etc/passwd",  url_ + "/redirect",
-      "ftp://user:secret@127.0.0.1/",         "http://user:secret@127.0.0.1:1/",
-      "http://user:secret@127.0.0.1:secret/", "http://user:sec ret@",
+      url_ + "/redirect?file:///etc/passwd",
+      url_ + "/redirect",
+      "ftp://user:secret@127.0.0.1/",
+      fmt::format("http://user:secret@127.0.0.1:{}/", bound.local_endpoint().port()),
+      "http://user:secret@127.0.0.1:secret/",
+      "http://user:sec ret@",
   };
   for (const std::string& url : urls) {
     const auto answer = fetch({.url = url});

@@ -18,6 +18,11 @@ Task<Reply> echo(Request& request) {
   co_return json_response(*text);
 }
 
+Task<Reply> echo_what_is_left(Request& request) {
+  co_await request.body.discard();
+  co_return co_await echo(request);
+}
+
 Task<Reply> refuse(Request&) { co_return std::unexpected(Refusal(Rejection::Kind::file_permission)); }
 
 Task<> echo_texts(WebSocket& socket) {
@@ -74,6 +79,7 @@ class ServerTest : public testing::Test {
                  {
                      {"GET", "ws", [](Request& request) { return upgrade(request, echo_texts); }},
                      {"POST", "echo", echo},
+                     {"POST", "left", echo_what_is_left},
                      {"POST", "refuse", refuse},
                      {"GET", "slow/{}", [this](Request& request) { return wait_seconds(request); }},
                      {"GET HEAD", "**", [this](Request& r) { return static_file(r, directory_ / "root"); }},
@@ -107,6 +113,7 @@ TEST_F(ServerTest, RefusesWhatIsNoRequest) {
       {"GET / HTTP/1.1\r\nx: " + std::string(100'000, 'x') + "\r\n\r\n", "HTTP/1.1 431 Request Header"},
       {"POST /echo HTTP/1.1\r\ncontent-length: 1001\r\n\r\n", "HTTP/1.1 413 Payload Too Large"},
       {"POST /echo HTTP/1.1\r\ncontent-length: 10\r\n\r\nhalf", "HTTP/1.1 400 Bad Request"},
+      {"POST /left HTTP/1.1\r\ncontent-length: 10\r\n\r\nhalf", "HTTP/1.1 400 Bad Request"},
       {"POST /echo HTTP/1.1\r\ntransfer-encoding: chunked\r\n\r\nxx\r\n", "HTTP/1.1 400 Bad Request"},
   };
   for (const auto& [request, wanted] : cases) {

@@ -2,13 +2,16 @@
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <libavutil/avstring.h>
 #include <libavutil/log.h>
+#include <libavutil/mem.h>
 }
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
+#include <mutex>
 
 #include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
@@ -21,21 +24,46 @@ using enum DecoderError::Kind;
 
 constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
 constexpr std::size_t probe_limit = 64 * 1024;
+constexpr std::size_t beginning_length = 32 * 1024;
 constexpr std::size_t most_id3_tags = 8;  // one behind the other
 constexpr int io_buffer_file = 32 * 1024;
 constexpr int io_buffer_live = 2048;
 
-void silence_library() {
-  // Its messages quote outside input and come per damaged frame; the errors that matter are returned.
-  static const bool done = (av_log_set_level(AV_LOG_QUIET), true);
-  static_cast<void>(done);
+// More than any picture in a file; a damaged length must not take the device's memory.
+constexpr std::size_t largest_allocation = 48 << 20;
+
+void prepare_library() {
+  static std::once_flag prepared;
+  std::call_once(prepared, [] {
+    // Its messages quote outside input and come per damaged frame; the errors that matter are returned.
+    av_log_set_level(AV_LOG_QUIET);
+    av_max_alloc(largest_allocation);
+  });
 }
 
-std::optional<std::string> tag(const AVFormatContext& format, const AVStream& stream, const char* key) {
+// The library joins the values of a tag that occurs more than once by ";", but the last one counts. It
+// stands in the file's beginning as "KEY=value" behind its length; a ";" of the value's own doesn't.
+std::string_view last_value(std::string_view joined, std::string_view key, std::string_view beginning) {
+  for (std::size_t i = joined.find(';'); i != std::string_view::npos; i = joined.find(';', i + 1)) {
+    const std::string_view value = joined.substr(i + 1);
+    const auto length = static_cast<std::uint32_t>(key.size() + 1 + value.size());
+    for (std::size_t at = beginning.find(value); at != std::string_view::npos; at = beginning.find(value, at + 1)) {
+      if (at < key.size() + 5 || beginning[at - 1] != '=') continue;
+      const std::string_view entry = beginning.substr(at - key.size() - 5);
+      std::uint32_t stated = 0;
+      std::memcpy(&stated, entry.data(), sizeof stated);
+      if (stated == length && av_strncasecmp(entry.data() + 4, key.data(), key.size()) == 0) return value;
+    }
+  }
+  return joined;
+}
+
+std::optional<std::string> tag(const AVFormatContext& format, const AVStream& stream, const char* key,
+                               std::string_view beginning) {
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
     const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
-    if (entry) return valid_utf8(entry->value);
+    if (entry) return valid_utf8(last_value(entry->value, key, beginning));
   }
   return std::nullopt;
 }
@@ -80,7 +108,7 @@ DecoderError from_decoding_error(int code) {
 
 std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::unique_ptr<MediaSource> source,
                                                                         std::string_view extension) {
-  silence_library();
+  prepare_library();
   std::unique_ptr<Container> container(new Container(std::move(source)));
   const auto format = container->probe(extension);
   if (!format) return std::unexpected(format.error());
@@ -133,6 +161,10 @@ std::expected<const char*, DecoderError> Container::probe(std::string_view exten
   if (!format) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
 
   if (seekable) {
+    head_.clear();
+    source_->seek(0);
+    if (const auto read = read_head(beginning_length); !read) return std::unexpected(read.error());
+    beginning_.assign(reinterpret_cast<const char*>(head_.data()), head_.size());
     head_ = {};
     source_->seek(0);
   }
@@ -241,7 +273,9 @@ std::optional<Tags> Container::new_tags() {
   format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
   stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
   if (av_dict_count(format_->metadata) + av_dict_count(stream_->metadata) == 0) return std::nullopt;
-  Tags tags{tag(*format_, *stream_, "title"), tag(*format_, *stream_, "artist"), tag(*format_, *stream_, "album")};
+  const auto value = [&](const char* key) { return tag(*format_, *stream_, key, beginning_); };
+  Tags tags{value("title"), value("artist"), value("album")};
+  beginning_ = {};
   // Some formats would append the next song's tags to these.
   av_dict_free(&stream_->metadata);
   return tags;

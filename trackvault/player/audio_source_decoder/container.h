@@ -57,6 +57,7 @@ class Container {
   std::unique_ptr<MediaSource> source_;
   std::uint64_t position_ = 0;                // in a source that can seek
   std::vector<std::byte> head_;               // read while probing
+  std::string beginning_;                     // of a file, until its tags are read
   std::size_t replayed_ = 0;                  // of the head, by the format
   std::optional<DecoderError> source_error_;  // what the library's own error code can't carry
   AVIOContext* io_ = nullptr;

@@ -1,10 +1,11 @@
 // The output's kernel calls against the sound card for machines without one, which is linked in.
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 
+#include "audio_common/tests/support.h"
 #include "trackvault/player/alsa_direct_syscalls/async_pcm.h"
 
 namespace trackvault::player::alsa_direct_syscalls {
@@ -13,33 +14,26 @@ namespace {
 namespace asio = audio_common::asio;
 using audio_common::Task;
 
-class Folder {
- public:
-  Folder() {
-    std::string name = (std::filesystem::temp_directory_path() / "sound-XXXXXX").string();
-    path_ = ::mkdtemp(name.data());
-    ::setenv("SOUND_CARD_DIR", path_.c_str(), 1);
-  }
-  ~Folder() { std::filesystem::remove_all(path_); }
+// One for all tests: the blocking pool's threads may touch it after a test's end.
+asio::io_context& loop() {
+  static asio::io_context loop(1);
+  return loop;
+}
+
+class SoundCard : public testing::Test {
+ protected:
+  SoundCard() { ::setenv("SOUND_CARD_DIR", folder_.path().c_str(), 1); }
 
   std::vector<std::int16_t> played(int subdevice) const {
-    std::ifstream file(path_ / ("subdevice-" + std::to_string(subdevice) + ".wav"), std::ios::binary);
-    const std::string wav{std::istreambuf_iterator<char>(file), {}};
+    const std::string wav = audio_common::read_text(folder_ / fmt::format("subdevice-{}.wav", subdevice));
     std::vector<std::int16_t> samples((wav.size() - 44) / 2);
     std::memcpy(samples.data(), wav.data() + 44, 2 * samples.size());
     return samples;
   }
 
- private:
-  std::filesystem::path path_;
+  const audio_common::TemporaryDirectory folder_;
+  asio::io_context& loop_ = loop();
 };
-
-void run(Task<> task) {
-  asio::io_context loop(1);
-  audio_common::Tasks tasks(loop.get_executor());
-  tasks.spawn(std::move(task));
-  loop.run();
-}
 
 Task<> play(PcmConfig config, const std::vector<std::int16_t>& samples, int channels) {
   auto pcm = co_await open_playback_pcm(config);
@@ -59,23 +53,21 @@ std::vector<std::int16_t> ramp(std::size_t count) {
   return samples;
 }
 
-TEST(Playback, EveryFrameIsHeardHoweverFewOrMany) {
-  const Folder folder;
+TEST_F(SoundCard, PlaysEveryFrameHoweverFewOrMany) {
   PcmConfig config;
   config.subdevice = 3;
   const auto few = ramp(2 * 5000);  // never fills the device's buffer
-  run(play(config, few, 2));
-  EXPECT_EQ(folder.played(3), few);
+  audio_common::run(loop_, play(config, few, 2));
+  EXPECT_EQ(played(3), few);
 
   config.subdevice = 4;
   config.channel_layout = ChannelLayout::Mono;
   const auto many = ramp(60'000);  // more than the buffer holds: has to wait for room
-  run(play(config, many, 1));
-  EXPECT_EQ(folder.played(4), many);
+  audio_common::run(loop_, play(config, many, 1));
+  EXPECT_EQ(played(4), many);
 }
 
-TEST(Playback, ASubdeviceInUseIsBusy) {
-  const Folder folder;
+TEST_F(SoundCard, IsBusyWhileInUse) {
   PcmConfig config;
   config.subdevice = 5;
   const auto first = PcmStream::open(config);

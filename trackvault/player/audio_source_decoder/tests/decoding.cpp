@@ -155,6 +155,8 @@ TEST(FileInfo, TellsTagsAndLength) {
   const FileInfo info = read_file_info(data_folder + "tone.mp3");
   EXPECT_EQ(info.tags, (Tags{"Tone", "Generator", {}}));
   EXPECT_EQ(info.duration, std::chrono::seconds(1));
+  // Of a tag that occurs twice the last one counts, whatever its value holds.
+  EXPECT_EQ(read_file_info(data_folder + "two_artists.flac").tags, (Tags{"One; Two", "Last", {}}));
   EXPECT_EQ(read_file_info(data_folder + "missing.mp3").duration, std::nullopt);
 }
 

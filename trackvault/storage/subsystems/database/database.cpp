@@ -51,6 +51,10 @@ std::vector<WebRadioId> Database::set_default_proxy(std::optional<Proxy> proxy) 
   return users;
 }
 
+void Database::set_allow_api_calls_over_external_mqtt(bool allow) {
+  if (std::exchange(content_.allow_api_calls_over_external_mqtt, allow) != allow) changed();
+}
+
 void Database::insert_player(std::string id, PlayerInstance player) {
   content_.players.insert_or_assign(std::move(id), share(std::move(player)));
   changed();

@@ -85,7 +85,7 @@ class Database {
   Result<Deletion> remove_tags(const TagSelection& tags, const TrackId& id);
 
   // Whether the tracks' files are there is no content; the store holds it and passes it in.
-  Changes set_tracks_available(const std::map<std::string, TrackId>& files, TrackStates& states) const;
+  ContentChange set_tracks_available(std::span<const TrackId> ids, TrackStates& states) const;
   ContentChange set_all_tracks_unavailable(TrackStates& states) const;
 
   // --- tracklists

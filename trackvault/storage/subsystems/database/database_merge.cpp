@@ -1,5 +1,5 @@
 // One request that changes several records, or none.
-#include "json/patch.h"
+#include "json/merge.h"
 #include "trackvault/storage/subsystems/database/changes.h"
 #include "trackvault/storage/subsystems/database/database.h"
 #include "trackvault/tk_shared/merge_patch.h"
@@ -54,7 +54,7 @@ void apply(std::optional<std::map<Id, Patch>>& patches, Records<Id, Record>& rec
   json::Object members;
   for (auto& [id, patch] : *patches) {
     Record& record = changeable(records.at(id));
-    json::merge_patch(record.client_data, patch.client_data);
+    json::merge(record.client_data, patch.client_data);
     if constexpr (std::same_as<Record, Tracklist>) {
       if (patch.default_order) record.default_order = *patch.default_order;
     }
@@ -88,7 +88,7 @@ Result<Merged> Database::merge(const json::Value& body) {
   for (const auto& [id, stream_patch] : *patch->streams) {
     const json::Value before = json::value(*content_.streams.at(id));
     json::Value after = before;
-    json::merge_patch(after, stream_patch);
+    json::merge(after, stream_patch);
     auto stream = json::read<Stream>(after);
     if (!stream) return std::unexpected(audio_common::parse_error(stream.error()));
     // What is stored may differ from what was sent: addresses get their standard form.

@@ -125,12 +125,12 @@ ContentChange availability(json::Object tracks) {
 
 }  // namespace
 
-Changes Database::set_tracks_available(const std::map<std::string, TrackId>& files, TrackStates& states) const {
+ContentChange Database::set_tracks_available(std::span<const TrackId> ids, TrackStates& states) const {
   TrackStates available;
-  for (const auto& [path, id] : files) {
-    available[id] = states[id] = TrackStatus{.available = true};
+  for (const TrackId& id : ids) {
+    if (content_.tracks.contains(id)) available[id] = states[id] = TrackStatus{.available = true};
   }
-  return {availability(*json::value(available).object())};
+  return availability(*json::value(available).object());
 }
 
 ContentChange Database::set_all_tracks_unavailable(TrackStates& states) const {

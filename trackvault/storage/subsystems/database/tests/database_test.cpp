@@ -5,7 +5,7 @@
 #include <random>
 #include <ranges>
 
-#include "json/patch.h"
+#include "json/merge.h"
 #include "trackvault/tk_shared/stream.h"
 
 namespace trackvault::storage::subsystems::database {
@@ -67,7 +67,7 @@ class Listener {
     if (const auto* set = std::get_if<SetValue>(&change.kind))
       *at = set->value;
     else if (const auto* merge = std::get_if<MergeValue>(&change.kind))
-      json::merge_patch(*at, merge->value);
+      json::merge(*at, merge->value);
     else
       change_rows(*at, json::value(change.kind));
   }

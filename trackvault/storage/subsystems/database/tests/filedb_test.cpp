@@ -55,6 +55,23 @@ TEST_F(FileDBTest, IsOnDiskWhenSyncEnds) {
   EXPECT_TRUE(text.ends_with(R"(,"tracks":{},"triggerActions":{},"version":6})")) << text;
 }
 
+TEST_F(FileDBTest, ChangeDuringAWriteIsWrittenNext) {
+  FileDB db(io.get_executor(), path, load(path));
+  const auto insert_and_sync = [](FileDB& db, fs::path path, std::string id) -> Task<> {
+    db.database.insert_player(id, {});
+    const auto written = co_await db.sync();
+    EXPECT_TRUE(written);
+    EXPECT_TRUE(load(path).content.players.contains(id));
+  };
+  std::exception_ptr error;
+  for (const char* id : {"a", "b", "c"}) {
+    audio_common::asio::co_spawn(io, insert_and_sync(db, path, id), [&](std::exception_ptr e) { error = e; });
+    io.poll();  // the write begins; the next change comes before it has ended
+  }
+  io.run();
+  EXPECT_FALSE(error);
+}
+
 TEST_F(FileDBTest, FailedWriteIsTriedAgain) {
   FileDB db(io.get_executor(), folder / "later" / "db.json", load(path));
   db.database.insert_player("p", {});

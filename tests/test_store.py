@@ -1,0 +1,142 @@
+"""The content store with its real player processes, as an installer and the scheduler use it."""
+
+import json
+import random
+import socket
+import struct
+import sys
+import threading
+import time
+import uuid
+
+from harness import SiteTest, eventually, main
+
+
+def sound(seconds, level):
+    """A wave file that holds one level."""
+    data = struct.pack('<hh', level, level) * int(seconds * 48000)
+    return (b'RIFF' + struct.pack('<I', len(data) + 36) + b'WAVEfmt ' + struct.pack('<IHHIIHH', 16, 1, 2, 48000, 192000, 4, 16)
+            + b'data' + struct.pack('<I', len(data)) + data)
+
+
+class Player:
+    """Speaks for a player process on the store's socket."""
+
+    def __init__(self, site, name):
+        self._socket = site.connect('trackvault/player-io/trackvault.sock')
+        self._send({'Request': {'id': None, 'data': {'DizoSourceName': name}}})
+
+    def _send(self, message):
+        text = json.dumps(message).encode()
+        self._socket.sendall(struct.pack('>I', len(text)) + text)
+
+    def _receive(self):
+        size, = struct.unpack('>I', self._socket.recv(4, socket.MSG_WAITALL))
+        return json.loads(self._socket.recv(size, socket.MSG_WAITALL))
+
+    def next(self):
+        self._send({'Request': {'id': 7, 'data': {'GetNextParams': None}}})
+        while 'Response' not in (message := self._receive()):
+            pass  # the store's own requests expect no answer
+        return message['Response']['data']
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self._socket.close()
+
+
+class Store(SiteTest):
+    site_options = {'programs': ['trackvault.socket', 'trackvault.service']}
+
+    def call(self, path, method, body=None):
+        return self.site.expect('trackvault', 'POST', '/execute',
+                                {'jsonrpc': '2.0', 'id': 1, 'method': method, 'params': {'path': path, 'body': body}})
+
+    def read(self, path):
+        return self.site.expect('trackvault', 'GET', f'/v1/{path}').json()
+
+    def upload(self, *sounds, tag='music'):
+        """The ids of the new tracks."""
+        boundary = uuid.uuid4().hex
+        parts = [f'--{boundary}\r\nContent-Disposition: form-data; name="file"; filename="song.wav"\r\n\r\n'.encode()
+                 + data + b'\r\n' for data in sounds]
+        reply = self.site.expect('trackvault', 'POST', f'/upload/{tag}', b''.join(parts) + f'--{boundary}--\r\n'.encode(),
+                                 {'Content-Type': f'multipart/form-data; boundary={boundary}'}, timeout=60)
+        return [track['track_id'] for track in reply.json()]
+
+    def schedule(self, player, *activities):
+        """What the scheduler says when these are the player's ongoing activities."""
+        states = {player: {activity: {'scheduleId': 's', 'scheduleEntryId': 'e'} for activity in activities}}
+        self.site.publish(f'site/{self.site.id}/scheduling/trackvault/state', states)
+
+    def played(self, level, subdevice=0):
+        """Whether that level came out of the sound card."""
+        with open(self.site.directory / f'sound/subdevice-{subdevice}.wav', 'rb') as recording:
+            return struct.pack('<hh', level, level) * 1000 in recording.read()
+
+    def test_from_upload_to_sound(self):
+        with self.site.websocket('trackvault', '/ws') as client:
+            self.assertEqual(client.next()['params']['path'], '')
+            track, = self.upload(sound(2, 1111))
+            self.call('db/players', 'create', {'id': 'a', 'data': {}})
+            self.schedule('a', 'music')
+
+            def playing():
+                message = client.next()
+                for change in message if isinstance(message, list) else [message]:
+                    if change['params']['path'] == 'state/players/a' and change['params']['body']['status'] == 'Playing':
+                        return change['params']['body']['current']
+            current = eventually(playing)
+        self.assertEqual(current['data']['row']['trackId'], track)
+        eventually(lambda: self.played(1111))
+
+        self.site.kill('trackvault.service')  # the player connects again by itself
+        eventually(lambda: self.site.state('trackvault.service')['starts'] == 2)
+        self.assertIn(track, self.read('db/tracks'))
+        self.call('db/players/a', 'remove')
+        eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
+
+    def test_players_are_answered_in_time(self):
+        """While uploads, edits and readers of the whole state keep the store busy."""
+        self.upload(*(sound(0.1, level) for level in range(1, 200)), tag='busy')
+        library = str(uuid.uuid4())
+        self.call('db/tracklists', 'create', {'id': library, 'data': {
+            'tags': {'Specific': ['busy']}, 'library': True, 'rows': [], 'defaultOrder': 'Linear'}})
+        self.call('db/players', 'create', {'id': 'probe', 'data': {}})
+        self.schedule('probe', library)
+        self.site.stop_unit('trackvault-player@probe.service')
+        def upload():
+            self.upload(sound(20, random.randrange(1000, 30000)), tag='busy')
+
+        def edit():
+            self.call('db', 'merge', {'tracklists': {'music': {'clientData': {'number': random.random()}}}})
+
+        def read():
+            self.read('db')
+
+        ended = threading.Event()
+
+        def repeat(work):
+            while not ended.is_set():
+                work()
+        others = [threading.Thread(target=repeat, args=(work,)) for work in (upload, upload, edit, read)]
+        for other in others:
+            other.start()
+        times = []
+        with Player(self.site, 'probe') as player:
+            for _ in range(300):
+                begin = time.monotonic()
+                self.assertIn('File', player.next())
+                times.append(time.monotonic() - begin)
+                time.sleep(0.01)
+        ended.set()
+        for other in others:
+            other.join()
+        print(f'longest answer {max(times) * 1000:.1f} ms ', end='', file=sys.stderr)
+        self.assertLess(max(times), 1)  # what the player has left to play
+
+
+if __name__ == '__main__':
+    main()

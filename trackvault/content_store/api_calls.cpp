@@ -1,0 +1,175 @@
+// How the store carries out the calls of its API. Each gives what it changed, for the subscribers.
+#include "audio_common/logging.h"
+#include "trackvault/content_store/trackvault.h"
+#include "trackvault/tk_shared/content_error.h"
+
+namespace trackvault::content_store {
+
+using audio_common::resource_id_not_found_error;
+using namespace std::chrono_literals;
+namespace log = audio_common::log;
+
+namespace {
+
+constexpr std::string_view log_target = "trackvault::trackvault";
+
+void append(Changes& changes, Changes more) { std::ranges::move(more, std::back_inserter(changes)); }
+
+ContentChange set_value(std::string_view path, json::Value value) {
+  return {.path = {std::string(path)}, .kind = SetValue{std::move(value)}};
+}
+
+// {"players": {id: value}}
+json::Value player(const std::string& id, json::Value value) {
+  return json::Object{{"players", json::Object{{id, std::move(value)}}}};
+}
+
+// The database on disk may be a minute old, but not where a crash would leave it at odds with others: with the players'
+// units, and with the program that reads this setting from the file.
+bool has_effects_elsewhere(const ApiCall& call) {
+  return std::holds_alternative<CreatePlayerInstanceParams>(call) || std::holds_alternative<RemovePlayer>(call) ||
+         std::holds_alternative<SetAllowApiCallsOverExternalMqtt>(call);
+}
+
+}  // namespace
+
+Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
+  if (std::holds_alternative<MigrateToExternal>(call)) {
+    auto migration = track_storage_->migrate_to_external();
+    co_return co_await std::move(migration);
+  }
+  const bool must_be_saved = has_effects_elsewhere(call);
+  auto changes = std::visit([this](auto& parameters) { return handle(std::move(parameters)); }, call);
+  if (!changes) co_return std::unexpected(std::move(changes.error()));
+  publish_changes(std::move(*changes));
+  if (must_be_saved) {
+    const auto saved = co_await db_.sync();
+    if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
+  }
+  co_return Result<void>();
+}
+
+Result<Changes> Trackvault::handle(DbMerge&& call) {
+  auto merged = db_.database.merge(call.patch);
+  if (!merged) return std::unexpected(merged.error());
+  publish_schedulable();
+  if (!merged->streams.empty()) players_.on_content_changed(merged->streams);
+  return std::move(merged->changes);
+}
+
+Result<Changes> Trackvault::handle(SetDefaultProxy&& call) {
+  Changes changes{set_value("db/defaultProxy", json::value(call.proxy))};
+  players_.on_content_changed(db_.database.set_default_proxy(std::move(call.proxy)));
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(SetAllowApiCallsOverExternalMqtt&& call) {
+  if (call.allow != db_.database.allow_api_calls_over_external_mqtt()) {
+    log::info(log_target, "allow_api_calls_over_external_mqtt changed to {}", call.allow);
+    db_.database.set_allow_api_calls_over_external_mqtt(call.allow);
+    call.allow ? external_link_.subscribe() : external_link_.unsubscribe();
+  }
+  return Changes{set_value("db/allowApiCallsOverExternalMqtt", call.allow)};
+}
+
+// --- tracklists and tracks
+
+Result<Changes> Trackvault::handle(CreateTracklistParams&& call) {
+  auto changes =
+      db_.database.create_tracklist(call.id, std::move(call.data), storage::subsystems::database::Rows::from_api);
+  if (changes) publish_schedulable();
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(RemoveTracklist&& call) {
+  auto deletion = db_.database.delete_tracklist(call.id);
+  append(deletion.changes, track_storage_->remove_tracks(deletion.tracks));
+  players_.on_content_changed({});
+  publish_schedulable();
+  return std::move(deletion.changes);
+}
+
+Result<Changes> Trackvault::handle(TracklistMethod&& call) {
+  auto editor = db_.database.row_editor(call.id);
+  if (!editor) return std::unexpected(resource_id_not_found_error(text(call.id), "tracklists"));
+  auto changes = editor->apply(std::move(call.method));
+  if (!changes) return changes;
+  push_segment(*changes, text(call.id));
+  push_segment(*changes, "db/tracklists");
+  players_.on_content_changed({});
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(RemoveTagsParams&& call) {
+  for (const TrackId& id : call.track_ids) {
+    if (!db_.database.track(id)) return std::unexpected(resource_id_not_found_error(text(id.uuid), "tracks"));
+  }
+  Changes changes;
+  std::vector<storage::DeletedTrack> deleted;
+  for (const TrackId& id : call.track_ids) {
+    auto removed = db_.database.remove_tags(call.tags, id);
+    append(changes, std::move(removed->changes));
+    std::ranges::move(removed->tracks, std::back_inserter(deleted));
+  }
+  players_.on_content_changed({});
+  append(changes, track_storage_->remove_tracks(deleted));
+  return changes;
+}
+
+// --- streams
+
+Result<Changes> Trackvault::handle(CreateStreamParams&& call) {
+  auto changes = db_.database.create_stream(call.id, std::move(call.data));
+  if (changes) publish_schedulable();
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(RemoveStream&& call) {
+  auto changes = db_.database.delete_stream(call.id);
+  players_.on_content_changed({});
+  publish_schedulable();
+  return changes;
+}
+
+// --- players
+
+Result<Changes> Trackvault::handle(CreatePlayerInstanceParams&& call) {
+  const auto spawned = players_.spawn(call.id);
+  if (!spawned) return std::unexpected(spawned.error());
+  json::Value instance = json::value(call.data);
+  db_.database.insert_player(call.id, std::move(call.data));
+  publish_schedulable();
+  return Changes{merge_at_root(json::Object{{"db", player(call.id, std::move(instance))},
+                                            {"state", player(call.id, json::value(players_.states().at(call.id)))}})};
+}
+
+Result<Changes> Trackvault::handle(RemovePlayer&& call) {
+  auto changes = db_.database.delete_player(call.id);
+  players_.remove(call.id, 2500ms);
+  publish_schedulable();
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(PlayerMethod&& call) {
+  const auto* states = std::get_if<PlayerStates>(&call.method);
+  const auto done = states ? players_.set_states(call.id, *states)
+                           : players_.handle_trigger(call.id, std::get<HandleTrigger>(call.method));
+  if (!done) return std::unexpected(done.error());
+  return Changes();  // what the players do next is published when they do it
+}
+
+// --- trigger actions
+
+Result<Changes> Trackvault::handle(CreateTriggerActionParams&& call) {
+  auto changes = db_.database.create_trigger_action(call.id, std::move(call.data));
+  if (changes) publish_schedulable();
+  return changes;
+}
+
+Result<Changes> Trackvault::handle(RemoveTriggerAction&& call) {
+  auto changes = db_.database.delete_trigger_actions(call.ids);
+  publish_schedulable();
+  return changes;
+}
+
+}  // namespace trackvault::content_store

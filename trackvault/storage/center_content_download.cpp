@@ -1,0 +1,421 @@
+#include "trackvault/storage/center_content_download.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <filesystem>
+#include <ranges>
+
+#include "audio_common/file_descriptor.h"
+#include "audio_common/files.h"
+#include "audio_common/logging.h"
+#include "http/client.h"
+#include "http/retry.h"
+#include "trackvault/storage/device_storage.h"
+#include "trackvault/storage/reserved_folder.h"
+#include "trackvault/storage/storage_root.h"
+#include "trackvault/storage/track_info.h"
+
+namespace trackvault::storage {
+
+namespace fs = std::filesystem;
+namespace log = audio_common::log;
+using audio_common::blocking;
+using http::RetryLadder;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::string_view log_target = "trackvault::center_content_download";
+constexpr std::size_t tracks_per_request = 100;
+
+struct GetTrackUrls {
+  std::vector<TrackId> track_ids;
+};
+constexpr auto describe(json::As<GetTrackUrls>) {
+  return json::record("GetTrackUrls", json::open, json::member("trackIds", &GetTrackUrls::track_ids));
+}
+struct CenterMethod : std::variant<GetTrackUrls> {
+  using variant::variant;
+};
+constexpr auto describe(json::As<CenterMethod>) {
+  return json::choice<CenterMethod>("CenterMethod", json::external, "GetTrackUrls");
+}
+
+struct TrackUrl {
+  std::string url;
+};
+constexpr auto describe(json::As<TrackUrl>) {
+  return json::record("TrackUrl", json::open, json::member("url", &TrackUrl::url));
+}
+struct GetTrackUrlsReturn {
+  std::map<TrackId, TrackUrl> tracks;
+};
+constexpr auto describe(json::As<GetTrackUrlsReturn>) {
+  return json::record("GetTrackUrlsReturn", json::open, json::member("tracks", &GetTrackUrlsReturn::tracks));
+}
+
+struct DownloadError {
+  enum class Kind : std::uint8_t {
+    forbidden,  // the address has run out: the center gives a new one
+    not_found,
+    retryable,
+    fatal,
+  } kind;
+  std::string text;
+};
+using Kind = DownloadError::Kind;
+
+// The decoder takes it as a hint.
+std::string file_extension(const std::string& filename) {
+  const std::string extension = fs::path(filename).extension().string();
+  const auto is_plain = [](unsigned char c) { return std::isalnum(c) && c < 0x80; };
+  const bool is_usable =
+      !extension.empty() && extension.size() <= 16 && std::ranges::all_of(extension.substr(1), is_plain);
+  return is_usable ? extension.substr(1) : "";
+}
+
+std::expected<void, std::error_code> append(int file, const std::string& folder, std::string_view bytes) {
+  const auto free = free_space(folder);
+  if (!free) return std::unexpected(free.error());
+  if (*free < bytes.size()) return std::unexpected(std::make_error_code(std::errc::no_space_on_device));
+  return audio_common::write_all(file, bytes);
+}
+
+Task<std::expected<std::string, DownloadError>> download_file(http::Client& client, const http::Outbound& request,
+                                                              const std::string& folder, const std::string& extension) {
+  auto opening = client.open(request);
+  const auto download = co_await std::move(opening);
+  if (!download) {
+    co_return std::unexpected(DownloadError{Kind::retryable, "Failed sending HTTP request: " + download.error().text});
+  }
+  const unsigned status = (*download)->status();
+  if (status == 403) co_return std::unexpected(DownloadError{Kind::forbidden, ""});
+  if (status == 404) co_return std::unexpected(DownloadError{Kind::not_found, "File not found"});
+  if (status < 200 || status > 299) {
+    auto reading = (*download)->read();
+    const auto text = co_await std::move(reading);
+    co_return std::unexpected(DownloadError{
+        Kind::retryable, fmt::format("{}, Status: {}", text ? text->substr(0, 1000) : "Unknown error", status)});
+  }
+
+  const std::string path = fmt::format("{}/{}.{}", folder, text(audio_common::random_uuid()), extension);
+  const audio_common::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!file) {
+    const std::error_code error(errno, std::generic_category());
+    co_return std::unexpected(DownloadError{Kind::fatal, "Failed to create file: " + error.message()});
+  }
+  for (;;) {
+    auto reading = (*download)->read();
+    const auto chunk = co_await std::move(reading);
+    if (chunk && chunk->empty()) co_return path;
+    std::optional<DownloadError> failure;
+    if (!chunk) {
+      failure = {Kind::retryable, "Error reading chunks: " + chunk.error().text};
+    } else {
+      auto writing = blocking([&] { return append(file.get(), folder, *chunk); });
+      const auto written = co_await std::move(writing);
+      if (!written) failure = {Kind::fatal, "Failed to write to file: " + written.error().message()};
+    }
+    if (!failure) continue;
+    std::error_code ignored;
+    fs::remove(path, ignored);  // each attempt begins anew, and they would add up
+    co_return std::unexpected(std::move(*failure));
+  }
+}
+
+Result<http::ProxyChoice> choose_proxy(const std::optional<Proxy>& configured) {
+  if (!configured) return http::NoProxy();
+  http::Proxy proxy{.url = configured->url.text()};
+  if (configured->auth) proxy.credentials = http::Credentials{configured->auth->user.text, configured->auth->pass.text};
+  const auto usable = http::check_proxy(proxy);
+  if (!usable) return log_and_fail("Failed to create proxy: " + usable.error());
+  return proxy;
+}
+
+class TrackDownloads {
+ public:
+  TrackDownloads(const audio_common::asio::any_io_executor& executor, StoreAccess& store,
+                 std::map<TrackId, Track>& outstanding, const std::string& folder, audio_common::Clock& clock)
+      : client_(executor), store_(store), outstanding_(outstanding), folder_(folder), clock_(clock) {}
+
+  std::vector<DownloadedTrack> downloaded;
+
+  Task<Result<void>> run() {
+    auto proxy = choose_proxy(store_.db().database.default_proxy());
+    if (!proxy) co_return std::unexpected(proxy.error());
+    request_.proxy = std::move(*proxy);
+    request_.stall_limit = 30s;
+
+    // Rounds that bring nothing: addresses that the center leaves out, or that their server refuses.
+    RetryLadder idle_rounds(clock_);
+    while (!outstanding_.empty()) {
+      auto asking = ask_for_addresses();
+      const auto addresses = co_await std::move(asking);
+      if (!addresses) co_return std::unexpected(addresses.error());
+
+      const std::size_t before = outstanding_.size();
+      auto fetching = fetch(*addresses);
+      const auto fetched = co_await std::move(fetching);
+      if (!fetched) co_return fetched;
+      if (outstanding_.size() < before) {
+        idle_rounds.reset();
+        continue;
+      }
+      auto waiting = idle_rounds.wait();
+      if (!co_await std::move(waiting)) {
+        co_return log_and_fail("Failed to retrieve track URLs. Maximum number of retries reached.");
+      }
+    }
+    co_return Result<void>();
+  }
+
+ private:
+  Task<Result<GetTrackUrlsReturn>> ask_for_addresses() {
+    GetTrackUrls question;
+    for (const TrackId& id : outstanding_ | std::views::keys | std::views::take(tracks_per_request)) {
+      question.track_ids.push_back(id);
+    }
+    const CenterMethod method = std::move(question);
+    RetryLadder ladder(clock_);
+    for (;;) {
+      auto* center = store_.center_rpc_client();
+      if (!center) co_return log_and_fail("Center RPC client has not been created yet.");
+      auto asking = center->call<GetTrackUrlsReturn>(method);
+      auto addresses = co_await std::move(asking);
+      if (addresses) co_return std::move(*addresses);
+      log::warn(log_target, "Failed to retrieve track URLs: {}", addresses.error());
+      auto waiting = ladder.wait();
+      if (!co_await std::move(waiting)) {
+        co_return log_and_fail("Failed to retrieve track URLs. Maximum number of retries reached.");
+      }
+    }
+  }
+
+  // One file after the other, until an address is refused.
+  Task<Result<void>> fetch(const GetTrackUrlsReturn& addresses) {
+    for (const auto& [id, address] : addresses.tracks) {
+      const auto track = outstanding_.find(id);
+      if (track == outstanding_.end()) {
+        co_return log_and_fail("Received track from center that was not requested.");
+      }
+      const auto url = audio_common::Url::parse(address.url);
+      if (!url) co_return log_and_fail(fmt::format("Invalid track url: {}", name(url.error())));
+      request_.url = url->text();
+
+      auto fetching = fetch_file(file_extension(track->second.filename));
+      auto path = co_await std::move(fetching);
+      if (!path && path.error().kind == Kind::forbidden) co_return Result<void>();
+      if (!path) co_return log_and_fail(path.error().text);
+      downloaded.push_back({std::move(*path), id, std::move(track->second)});
+      outstanding_.erase(track);
+    }
+    co_return Result<void>();
+  }
+
+  Task<std::expected<std::string, DownloadError>> fetch_file(std::string extension) {
+    RetryLadder ladder(clock_);
+    for (;;) {
+      auto downloading = download_file(client_, request_, folder_, extension);
+      auto path = co_await std::move(downloading);
+      if (path || path.error().kind != Kind::retryable) co_return path;
+      log::warn(log_target, "Failed to download track. Retrying. Error: {}", path.error().text);
+      auto waiting = ladder.wait();
+      if (!co_await std::move(waiting)) {
+        co_return std::unexpected(
+            DownloadError{Kind::fatal, "Failed to download track. Max number of retries reached."});
+      }
+    }
+  }
+
+  http::Client client_;
+  StoreAccess& store_;
+  std::map<TrackId, Track>& outstanding_;
+  const std::string& folder_;
+  audio_common::Clock& clock_;
+  http::Outbound request_;
+};
+
+// What the file itself says holds; only its title, artist and album are the center's where that names them.
+std::error_code complete(DownloadedTrack& downloaded, const std::string& tag) {
+  auto file = read_track_info(downloaded.path, tag);
+  if (!file) return file.error();
+  Track& track = downloaded.track;
+  track.remote_source.reset();
+  track.signature = std::move(file->signature);
+  track.size_bytes = file->size_bytes;
+  track.duration = file->duration;
+  for (const auto text : {&Metadata::title, &Metadata::artist, &Metadata::album}) {
+    if (!(track.metadata.*text)) track.metadata.*text = std::move(file->metadata.*text);
+  }
+  return {};
+}
+
+ApiError refusal(const UploadDirResult& result) {
+  if (const auto* full = std::get_if<upload_dir::NotEnoughSpace>(&result)) {
+    const bool is_internal = full->location == StorageLocation::Internal;
+    return not_enough_storage_space_error(
+        fmt::format("Not enough space available on {} storage.", is_internal ? "internal" : "external"),
+        full->location);
+  }
+  if (const auto* failed = std::get_if<upload_dir::CreateFailed>(&result)) {
+    return io_error(fmt::format("Technical issue: path: {}, message: {}.", failed->path, failed->error));
+  }
+  return storage_not_available_error(
+      "External storage is unavailable and trackvault is configured to use external storage.",
+      StorageLocation::External);
+}
+
+// A size may be any number that fits into the message.
+std::uint64_t total_size(const CenterContent& content) {
+  std::uint64_t total = 0;
+  for (const auto& [id, track] : content.tracks) {
+    if (__builtin_add_overflow(total, track.size_bytes.value_or(0), &total)) return UINT64_MAX;
+  }
+  return total;
+}
+
+}  // namespace
+
+std::unexpected<ApiError> log_and_fail(std::string_view message) {
+  log::warn(log_target, "{}", message);
+  return std::unexpected(center_content_download_error(message));
+}
+
+Result<std::string> check_center_content(const CenterContent& content) {
+  const auto invalid = [](std::string_view message) { return std::unexpected(invalid_center_content_error(message)); };
+  const auto library = std::ranges::find_if(content.tracklists, [](const auto& entry) { return entry.second.library; });
+  if (library == content.tracklists.end()) return invalid("No library was found.");
+  const std::string tag = text(library->first);
+
+  for (const auto& [id, track] : content.tracks) {
+    if (!track.tags.contains(tag)) return invalid(fmt::format("All tracks must have the library tag {}.", tag));
+  }
+  int libraries = 0;
+  for (const auto& [list_id, tracklist] : content.tracklists) {
+    const std::string id = text(list_id);
+    const auto& tags = tracklist.tags.tags();
+    if (!tracklist.library && !tags.contains(tag)) {
+      return invalid(fmt::format("Tracklist {} does not have the library tag {}.", id, tag));
+    }
+    if (tracklist.library) {
+      ++libraries;
+      constexpr std::string_view rule = "Must be its own id as single tag or be untagged.";
+      if (tags.size() > 1) return invalid(fmt::format("Too many tags on library {}. {}", id, rule));
+      if (tags.size() == 1 && !tags.contains(tag)) return invalid(fmt::format("Illegal on library {}. {}", id, rule));
+      if (tracklist.rows.size() != content.tracks.size()) {
+        return invalid(fmt::format("The library contains {} tracks but should contain {} tracks.",
+                                   tracklist.rows.size(), content.tracks.size()));
+      }
+    }
+    for (const TracklistRow& row : tracklist.rows) {
+      if (content.tracks.contains(row.track_id)) continue;
+      return invalid(
+          fmt::format("Tracklist row in tracklist {} contains track {} which does not belong to the center "
+                      "content.",
+                      id, text(row.track_id.uuid)));
+    }
+  }
+  if (libraries != 1) return invalid(fmt::format("There must be exactly one library. {} found.", libraries));
+  return tag;
+}
+
+Task<Result<std::vector<DownloadedTrack>>> download_tracks(StoreAccess& store, std::map<TrackId, Track> tracks,
+                                                           std::string tag, std::string folder,
+                                                           audio_common::Clock& clock) {
+  const auto executor = co_await audio_common::asio::this_coro::executor;
+  TrackDownloads downloads(executor, store, tracks, folder, clock);
+  auto running = downloads.run();
+  const auto done = co_await std::move(running);
+  if (!done) co_return std::unexpected(done.error());
+
+  auto reading = blocking([&] {
+    for (DownloadedTrack& track : downloads.downloaded) {
+      if (const auto error = complete(track, tag)) return error;
+    }
+    return std::error_code();
+  });
+  if (const auto error = co_await std::move(reading)) {
+    co_return log_and_fail("Failed to join index task: " + error.message());
+  }
+  co_return std::move(downloads.downloaded);
+}
+
+Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content) {
+  if (!store_.center_rpc_client()) co_return log_and_fail("Center RPC client has not been created yet.");
+  const auto tag = check_center_content(content);
+  if (!tag) co_return std::unexpected(tag.error());
+
+  const std::uint64_t bytes = total_size(content);
+  const UploadDirResult upload = prepare_upload(bytes);
+  const auto* ready = std::get_if<upload_dir::Ready>(&upload);
+  if (!ready) co_return std::unexpected(refusal(upload));
+  ReservedFolder folder(*this, ready->path, bytes);
+  auto creating = folder.create();
+  if (const auto error = co_await std::move(creating)) {
+    co_return std::unexpected(io_error(fmt::format("Failed to create directory {}{}", folder.path(), error.message())));
+  }
+
+  std::map<TrackId, Track> missing = content.tracks;
+  std::erase_if(missing, [this](const auto& entry) { return store_.db().database.track(entry.first); });
+  if (!missing.empty() && !store_.db().database.allow_api_calls_over_external_mqtt()) {
+    log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
+  }
+  auto downloading = download_tracks(store_, std::move(missing), *tag, folder.path(), clock_);
+  auto downloaded = co_await std::move(downloading);
+  if (!downloaded) co_return std::unexpected(downloaded.error());
+
+  NewFiles files;
+  for (DownloadedTrack& track : *downloaded) {
+    files.push_back({.path = std::move(track.path), .track = std::move(track.track), .id = track.id});
+  }
+  {
+    auto locking = files_.lock();
+    const auto lock = co_await std::move(locking);
+    auto storing = store_files(files, Original::taken);
+    co_await std::move(storing);
+    const auto applied = apply(std::move(content), files);
+    if (!applied) {
+      for (const NewFile& file : files) {
+        if (!file.error) delete_later(*file.track.signature);
+      }
+      co_return applied;
+    }
+  }
+  auto saving = store_.db().sync();
+  const auto saved = co_await std::move(saving);
+  if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
+  co_return Result<void>();
+}
+
+// In one step, and all of it or nothing.
+Result<void> DeviceStorage::apply(CenterContent content, NewFiles& downloaded) {
+  auto& database = store_.db().database;
+  auto copy = database.in_memory_copy();
+  Changes changes;
+  std::vector<TrackId> ids;
+  const auto note = [&changes](Changes more) { std::ranges::move(more, std::back_inserter(changes)); };
+
+  for (const NewFile& file : downloaded) {
+    if (file.error) return std::unexpected(io_error("Failed to add track: " + file.error.message()));
+    note(copy.add_track(file.id, file.track).changes);
+    ids.push_back(*file.id);
+  }
+  for (const bool is_library : {true, false}) {
+    for (auto& [id, tracklist] : content.tracklists) {
+      if (tracklist.library != is_library) continue;
+      auto created = copy.create_tracklist(id, std::move(tracklist), subsystems::database::Rows::trusted);
+      if (!created) return std::unexpected(created.error());
+      note(std::move(*created));
+    }
+  }
+  for (auto& [id, action] : content.trigger_actions) {
+    auto created = copy.create_trigger_action(id, std::move(action));
+    if (!created) return std::unexpected(created.error());
+    note(std::move(*created));
+  }
+  database.take_over(std::move(copy));
+  tracks_came(ids, std::move(changes));
+  return {};
+}
+
+}  // namespace trackvault::storage

@@ -1,0 +1,177 @@
+#include "trackvault/storage/device_storage.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "audio_common/logging.h"
+#include "audio_common/race.h"
+#include "trackvault/storage/settings.h"
+#include "trackvault/storage/storage_root.h"
+
+namespace trackvault::storage {
+
+namespace fs = std::filesystem;
+namespace log = audio_common::log;
+using audio_common::blocking;
+
+constexpr std::string_view log_target = "trackvault::trackvault::storage";
+
+std::unique_ptr<TrackStorage> make_track_storage(const audio_common::asio::any_io_executor& executor,
+                                                 StoreAccess& store, std::string internal_dir,
+                                                 audio_common::Clock& clock) {
+  return std::make_unique<DeviceStorage>(executor, store, DevicePaths{.internal_dir = std::move(internal_dir)}, clock);
+}
+
+DeviceStorage::DeviceStorage(const audio_common::asio::any_io_executor& executor, StoreAccess& store, DevicePaths paths,
+                             audio_common::Clock& clock)
+    : store_(store),
+      paths_(std::move(paths)),
+      clock_(clock),
+      files_(executor),
+      card_(executor,
+            {.on_present = [this](std::string path) { return on_card_present(std::move(path)); },
+             .on_absent = [this] { on_card_absent(); }},
+            clock),
+      work_came_(executor) {}
+
+Task<> DeviceStorage::open() {
+  const std::set<std::string> names = store_.db().database.track_file_names();
+  auto reading = blocking([&] {
+    const StorageLocation location = read_settings_file(paths_.settings);
+    if (location != StorageLocation::Undecided) return location;
+    // Nothing is stored before the decision: the settings were lost, not the music.
+    const auto is_stored = [this](const std::string& name) { return has_track_file(paths_.internal_dir, name); };
+    return std::ranges::any_of(names, is_stored) ? StorageLocation::Internal : location;
+  });
+  location_ = co_await std::move(reading);
+  if (location_ != StorageLocation::Internal) co_return;
+  auto cleaning = clean_up(paths_.internal_dir);
+  co_await std::move(cleaning);
+  index_wanted_ = true;
+}
+
+Task<> DeviceStorage::run() {
+  std::vector<Task<>> activities;
+  activities.push_back(card_.run());
+  activities.push_back(index_files());
+  activities.push_back(delete_unneeded_files());
+  activities.push_back(write_status_file());
+  auto running = audio_common::race(std::move(activities));
+  co_await std::move(running);
+}
+
+Task<> DeviceStorage::clean_up(const std::string& root) {
+  if (store_.db().has_set_aside_file()) {
+    log::warn(log_target, "Not cleaning {}: an unreadable database is set aside, and its tracks are unknown.", root);
+    co_return;
+  }
+  auto cleaning =
+      blocking([&, names = store_.db().database.track_file_names()] { return remove_undesired_files(root, names); });
+  const auto error = co_await std::move(cleaning);
+  if (error) {
+    log::warn(log_target, "Cleaning SD card failed with error: {}, file_path: {}", error.message(), root);
+  }
+}
+
+std::optional<std::string> DeviceStorage::current_root() const {
+  if (is_deleted_ || location_ == StorageLocation::Undecided) return std::nullopt;
+  return location_ == StorageLocation::Internal ? paths_.internal_dir : card_dir_;
+}
+
+std::expected<std::string, TrackFileError> DeviceStorage::existing_track_file_path(std::string_view signature) const {
+  const auto root = current_root();
+  if (!root) return std::unexpected(TrackFileError::StorageUnavailableAtTheMoment);
+  if (!has_track_file(*root, signature)) {
+    return std::unexpected(TrackFileError::StorageAvailableButFileDoesNotExist);
+  }
+  return track_file_path(*root, signature);
+}
+
+void DeviceStorage::publish_location() {
+  store_.publish_changes(
+      {merge_at_root(json::Object{{"device", json::Object{{"storageLocation", json::value(location_)}}}})});
+}
+
+UploadDirResult DeviceStorage::prepare_upload(std::uint64_t bytes) {
+  if (location_ == StorageLocation::Undecided && !is_deleted_) {
+    location_ = StorageLocation::Internal;
+    (void)write_settings_file(paths_.settings, location_);  // once in the device's life
+    publish_location();
+  }
+  const auto root = current_root();
+  if (!root) return upload_dir::NoStorage();
+
+  const std::string folder = *root + "/upload";
+  std::error_code error;
+  fs::create_directories(*root, error);
+  if (!error) error = make_folder(folder);
+  if (error) {
+    log::warn(log_target, "Could not create upload directory, path: {}", folder);
+    return upload_dir::CreateFailed{folder, error.message()};
+  }
+  const auto free = free_space(folder);
+  if (!free) log::error(log_target, "Could not get free space: {}", free.error().message());
+  const std::uint64_t available = free.value_or(0);
+  if (available < reserved_bytes_ || available - reserved_bytes_ < bytes) {
+    return upload_dir::NotEnoughSpace{location_};
+  }
+  reserved_bytes_ += bytes;
+  return upload_dir::Ready{folder};
+}
+
+void DeviceStorage::release_reserved_space(std::uint64_t bytes) { reserved_bytes_ -= std::min(bytes, reserved_bytes_); }
+
+Task<> DeviceStorage::on_card_present(std::string path) {
+  if (is_deleted_) co_return;
+  log::info(log_target, "External storage present.");
+  const bool is_first = location_ == StorageLocation::Undecided;
+  if (is_first) location_ = StorageLocation::External;
+
+  // Said again of a card in use, it must not cost the uploads that are under way.
+  if (card_dir_ != path) {
+    auto preparing = blocking([&] {
+      if (is_first) (void)write_settings_file(paths_.settings, StorageLocation::External);
+      let_group_write(path + "/tracks");
+    });
+    co_await std::move(preparing);
+    auto locking = files_.lock();
+    const auto lock = co_await std::move(locking);
+    if (location_ == StorageLocation::External) {
+      auto cleaning = clean_up(path);
+      co_await std::move(cleaning);
+    }
+    card_dir_ = path;
+  }
+  if (is_first) publish_location();
+  if (location_ == StorageLocation::External) {
+    index_wanted_ = true;
+    work_came_.notify_all();
+    auto removing = remove_copied_files(path);  // what a migration left behind
+    co_await std::move(removing);
+  }
+  store_.restart_scheduled_states();
+}
+
+void DeviceStorage::on_card_absent() {
+  card_dir_.reset();
+  if (location_ != StorageLocation::External) return;
+  store_.skip_stored_tracks();
+  const auto change = store_.db().database.set_all_tracks_unavailable(track_states_);
+  write_status();
+  store_.publish_changes({change});
+}
+
+Task<> DeviceStorage::delete_files() {
+  is_deleted_ = true;
+  auto locking = files_.lock();
+  const auto lock = co_await std::move(locking);
+  auto removing = blocking([this, card = card_dir_] {
+    std::error_code ignored;
+    fs::remove(paths_.settings, ignored);
+    remove_everything(paths_.internal_dir);
+    if (card) remove_everything(*card);
+  });
+  co_await std::move(removing);
+}
+
+}  // namespace trackvault::storage

@@ -1,0 +1,147 @@
+// The move of all files from the device to the memory card.
+#include <filesystem>
+
+#include "audio_common/at_end.h"
+#include "audio_common/logging.h"
+#include "trackvault/storage/device_storage.h"
+#include "trackvault/storage/settings.h"
+#include "trackvault/storage/storage_root.h"
+
+namespace trackvault::storage {
+
+namespace fs = std::filesystem;
+namespace log = audio_common::log;
+using audio_common::blocking;
+
+namespace {
+
+constexpr std::string_view log_target = "trackvault::trackvault::storage";
+
+// The file has the same path below both roots. One that went away meanwhile needs no copy.
+std::error_code copy_between(const std::string& from, const std::string& to, const std::string& file) {
+  for (auto slash = file.find('/'); slash != file.npos; slash = file.find('/', slash + 1)) {
+    const std::string folder = to + "/" + file.substr(0, slash);
+    if (const auto error = make_folder(folder)) return error;
+  }
+  const auto error = copy_file(from + "/" + file, to + "/" + file);
+  std::error_code ignored;
+  return error && fs::exists(from + "/" + file, ignored) ? error : std::error_code();
+}
+
+std::error_code sync_folders(const std::string& root, const std::set<std::string>& files) {
+  std::set<fs::path> folders;
+  for (const std::string& file : files) {
+    for (fs::path folder = fs::path(file).parent_path(); !folder.empty(); folder = folder.parent_path()) {
+      if (!folders.insert(folder).second) break;
+    }
+  }
+  for (const fs::path& folder : folders) {
+    if (const auto error = sync_folder(root / folder)) return error;
+  }
+  return sync_folder(root);
+}
+
+}  // namespace
+
+Task<Result<void>> DeviceStorage::migrate_to_external() {
+  if (location_ == StorageLocation::External) co_return std::unexpected(already_external_error());
+  if (!card_dir_ || is_deleted_) {
+    co_return std::unexpected(storage_not_available_error(
+        "can not migrate files since there is no external storage present in the device.", StorageLocation::External));
+  }
+  if (is_migrating_) {
+    co_return std::unexpected(ApiError{audio_common::ApiErrorKind::InvalidState,
+                                       "InvalidState",
+                                       "The files are already being migrated to the external storage.",
+                                       {}});
+  }
+  is_migrating_ = true;
+  const audio_common::AtEnd ended([this] { is_migrating_ = false; });
+
+  const std::string card = *card_dir_;
+  auto copying = copy_to_card(card);
+  if (const auto error = co_await std::move(copying)) {
+    co_return std::unexpected(io_error("could not copy files to external storage, error message: " + error.message()));
+  }
+  publish_location();
+  if (!card_dir_) on_card_absent();  // pulled in the last moment
+  index_wanted_ = true;
+  work_came_.notify_all();
+  auto removing = remove_copied_files(card);
+  co_await std::move(removing);
+  co_return Result<void>();
+}
+
+// Most of it while the store goes on, then under the lock what came meanwhile, and the switch. Only when all of it is
+// on the card, and the decision on disk, may an original go.
+Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
+  const std::string& internal = paths_.internal_dir;
+  std::set<std::string> copied;
+  const auto copy_rest = [&](bool is_switching) -> Task<std::error_code> {
+    auto listing = blocking([&] { return files_below(internal, {"tracks", "preload"}); });
+    const auto files = co_await std::move(listing);
+    if (!files) co_return files.error();
+    for (const std::string& file : *files) {
+      if (copied.contains(file)) continue;
+      audio_common::Mutex::Guard lock;
+      if (!is_switching) {
+        auto locking = files_.lock();
+        lock = co_await std::move(locking);
+      }
+      if (card_dir_ != card || is_deleted_) co_return std::make_error_code(std::errc::no_such_device);
+      auto copying = blocking([&] { return copy_between(internal, card, file); });
+      if (const auto error = co_await std::move(copying)) co_return error;
+      copied.insert(file);
+    }
+    co_return std::error_code();
+  };
+  auto copying = copy_rest(false);
+  if (const auto error = co_await std::move(copying)) co_return error;
+
+  auto locking = files_.lock();
+  const auto lock = co_await std::move(locking);
+  auto copying_rest = copy_rest(true);
+  if (const auto error = co_await std::move(copying_rest)) co_return error;
+  if (card_dir_ != card) co_return std::make_error_code(std::errc::no_such_device);
+  auto deciding = blocking([&] {
+    if (const auto error = sync_folders(card, copied)) return error;
+    const auto written = write_settings_file(paths_.settings, StorageLocation::External);
+    return written ? std::error_code() : written.error();
+  });
+  if (const auto error = co_await std::move(deciding)) co_return error;
+  location_ = StorageLocation::External;
+  co_return std::error_code();
+}
+
+// Of the internal storage only what the store made: its track files, where the card has them or nobody needs them.
+// What is left after a power cut goes when the card comes the next time.
+Task<> DeviceStorage::remove_copied_files(const std::string& card) {
+  if (store_.db().has_set_aside_file()) co_return;
+  auto locking = files_.lock();
+  const auto lock = co_await std::move(locking);
+  auto removing = blocking([this, &card, names = store_.db().database.track_file_names()] {
+    const std::string& internal = paths_.internal_dir;
+    const auto files = files_below(internal, {"tracks"});
+    std::error_code error = files ? std::error_code() : files.error();
+    for (const std::string& file : files.value_or(std::set<std::string>())) {
+      std::string name = file.substr(std::string_view("tracks/").size());
+      std::erase(name, '/');
+      if (!is_stored_file_name(name)) continue;
+      std::error_code no_size, no_other_size, not_removed;
+      const bool is_copied =
+          fs::file_size(internal + "/" + file, no_size) == fs::file_size(card + "/" + file, no_other_size) &&
+          !no_size && !no_other_size;
+      if (is_copied || !names.contains(name)) fs::remove(internal + "/" + file, not_removed);
+      if (not_removed) error = not_removed;
+    }
+    remove_empty_folders(internal);
+    return error;
+  });
+  const auto error = co_await std::move(removing);
+  if (error) {
+    log::warn(log_target, "Unable to delete files on internal storage after successful copy. Space may be wasted. {}",
+              error.message());
+  }
+}
+
+}  // namespace trackvault::storage

@@ -1,0 +1,239 @@
+// How files become tracks, and what happens to the files of tracks that are gone.
+#include <filesystem>
+
+#include "audio_common/files.h"
+#include "audio_common/logging.h"
+#include "trackvault/storage/device_storage.h"
+#include "trackvault/storage/storage_root.h"
+#include "trackvault/storage/track_info.h"
+
+namespace trackvault::storage {
+
+namespace fs = std::filesystem;
+namespace log = audio_common::log;
+using audio_common::blocking;
+
+namespace {
+
+constexpr std::string_view log_target = "trackvault::trackvault::monitor";
+constexpr std::size_t files_at_once = 50;  // each time the whole database is written
+
+}  // namespace
+
+Task<> DeviceStorage::store_files(NewFiles& files, Original original) {
+  const auto root = current_root();
+  auto storing = blocking([&] {
+    for (NewFile& file : files) {
+      if (!file.error && root) file.error = store_file(*root, file.path, file.track, original);
+    }
+  });
+  co_await std::move(storing);
+  if (root && current_root() == root) co_return;
+  for (NewFile& file : files) file.error = std::make_error_code(std::errc::no_such_device);
+}
+
+void DeviceStorage::add_to_database(NewFiles& files) {
+  auto& database = store_.db().database;
+  Changes changes;
+  std::vector<TrackId> ids;
+  for (NewFile& file : files) {
+    if (file.error) continue;
+    auto added = database.add_track(file.id, std::move(file.track));
+    file.id = added.id;
+    file.track = *database.track(added.id);
+    ids.push_back(added.id);
+    std::ranges::move(added.changes, std::back_inserter(changes));
+  }
+  if (!ids.empty()) tracks_came(ids, std::move(changes));
+}
+
+void DeviceStorage::tracks_came(const std::vector<TrackId>& ids, Changes changes) {
+  changes.push_back(store_.db().database.set_tracks_available(ids, track_states_));
+  write_status();
+  store_.content_changed(std::move(changes));
+}
+
+Task<Result<std::vector<UploadedTrack>>> DeviceStorage::add_tracks(std::vector<UploadedFile> files) {
+  auto reading = blocking([&files] {
+    NewFiles new_files;
+    for (const UploadedFile& file : files) {
+      auto track = read_track_info(file.path, file.tag);
+      const std::error_code error = track ? std::error_code() : track.error();
+      NewFile& added = new_files.emplace_back(
+          NewFile{.path = file.path, .track = track ? std::move(*track) : Track{.tags = {file.tag}}, .error = error});
+      added.track.filename = file.client_file_name;
+    }
+    return new_files;
+  });
+  NewFiles new_files = co_await std::move(reading);
+  {
+    auto locking = files_.lock();
+    const auto lock = co_await std::move(locking);
+    auto storing = store_files(new_files, Original::taken);
+    co_await std::move(storing);
+    add_to_database(new_files);
+  }
+  // A crash must find the database naming what was confirmed, or the next start deletes it as unknown.
+  auto saving = store_.db().sync();
+  const auto saved = co_await std::move(saving);
+  if (!saved) co_return std::unexpected(io_error(saved.error().message()));
+
+  std::vector<UploadedTrack> tracks;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    NewFile& file = new_files[i];
+    if (file.error) log::warn(log_target, "Add track failed. {}", file.error.message());
+    tracks.push_back({files[i].bytes, std::move(file.track), file.error ? std::nullopt : file.id});
+  }
+  co_return tracks;
+}
+
+// --- indexing
+
+Task<> DeviceStorage::index_files() {
+  for (;;) {
+    while (!index_wanted_) co_await work_came_.wait();
+    index_wanted_ = false;
+    const auto root = current_root();
+    if (!root) continue;
+    auto finding = find_track_files(*root);
+    co_await std::move(finding);
+
+    auto listing = blocking([&root] { return find_preload_files(*root); });
+    const std::vector<std::string> paths = co_await std::move(listing);
+    for (std::size_t begin = 0; begin < paths.size(); begin += files_at_once) {
+      const std::size_t end = std::min(begin + files_at_once, paths.size());
+      auto taking = take_in({paths.begin() + begin, paths.begin() + end}, *root);
+      if (!co_await std::move(taking)) break;
+    }
+  }
+}
+
+Task<> DeviceStorage::find_track_files(const std::string& root) {
+  auto looking = blocking([&root, names = store_.db().database.track_file_names_by_id()] {
+    std::vector<TrackId> found;
+    for (const auto& [id, name] : names) {
+      if (name && has_track_file(root, *name)) found.push_back(id);
+    }
+    return found;
+  });
+  const std::vector<TrackId> found = co_await std::move(looking);
+  if (found.empty()) co_return write_status();
+  if (current_root() == root) tracks_came(found, {});
+}
+
+// False when the rest has to wait for the next indexing. The originals stay until the database that names the stored
+// files is on disk.
+Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::string& root) {
+  auto reading = blocking([&paths] {
+    NewFiles files;
+    for (std::string& path : paths) {
+      auto track = read_track_info(path);
+      const std::error_code error = track ? std::error_code() : track.error();
+      files.push_back({.path = std::move(path), .track = std::move(track).value_or(Track()), .error = error});
+    }
+    return files;
+  });
+  NewFiles files = co_await std::move(reading);
+  {
+    auto locking = files_.lock();
+    const auto lock = co_await std::move(locking);
+    if (current_root() != root) co_return false;
+    auto storing = store_files(files, Original::kept);
+    co_await std::move(storing);
+    add_to_database(files);
+  }
+  auto saving = store_.db().sync();
+  const auto saved = co_await std::move(saving);
+  for (const NewFile& file : files) {
+    if (!file.error) continue;
+    log::warn(log_target, "Internally generated API call failed. {}: {}", file.path, file.error.message());
+  }
+  if (!saved) co_return false;
+
+  auto removing = blocking([&files] {
+    for (const NewFile& file : files) {
+      std::error_code error;
+      if (!file.error) fs::remove(file.path, error);
+      if (error) log::warn(log_target, "Could not remove {}: {}", file.path, error.message());
+    }
+  });
+  co_await std::move(removing);
+  co_return true;
+}
+
+// --- tracks that are gone
+
+Changes DeviceStorage::remove_tracks(const std::vector<DeletedTrack>& tracks) {
+  if (tracks.empty()) return {};
+  std::vector<json::Object::Member> gone;
+  for (const DeletedTrack& track : tracks) {
+    track_states_.erase(track.id);
+    gone.emplace_back(text(track.id.uuid), nullptr);
+    if (track.signature) delete_later(*track.signature);
+  }
+  write_status();
+  const json::Value patch = json::Object{{"tracks", json::Object::from_members(std::move(gone))}};
+  return {merge_at_root(json::Object{{"state", patch}}), merge_at_root(json::Object{{"db", patch}})};
+}
+
+void DeviceStorage::delete_later(std::string signature) {
+  unneeded_files_.insert(std::move(signature));
+  work_came_.notify_all();
+}
+
+Task<> DeviceStorage::delete_unneeded_files() {
+  for (;;) {
+    while (unneeded_files_.empty()) co_await work_came_.wait();
+    std::set<std::string> names = std::exchange(unneeded_files_, {});
+    auto saving = store_.db().sync();
+    const auto saved = co_await std::move(saving);
+    if (!saved) {
+      unneeded_files_.merge(names);
+      co_await clock_.sleep(std::chrono::minutes(1));
+      continue;
+    }
+    auto locking = files_.lock();
+    const auto lock = co_await std::move(locking);
+    // Others may have the same file, or have got it meanwhile. Who lost it meanwhile may still be named on disk.
+    std::erase_if(names, [this](const std::string& name) {
+      return unneeded_files_.contains(name) || store_.db().database.track_with_signature(name);
+    });
+    const auto root = current_root();
+    if (!root) {
+      log::warn(log_target, "Should remove track, but: StorageUnavailableAtTheMoment");  // it goes when the card comes
+      continue;
+    }
+    auto deleting = blocking([&] {
+      for (const std::string& name : names) {
+        std::error_code error;
+        if (has_track_file(*root, name)) fs::remove(track_file_path(*root, name), error);
+        if (error) log::warn(log_target, "Could not remove track file {}: {}", name, error.message());
+      }
+    });
+    co_await std::move(deleting);
+  }
+}
+
+// --- for the server report
+
+void DeviceStorage::write_status() {
+  status_changed_ = true;
+  work_came_.notify_all();
+}
+
+Task<> DeviceStorage::write_status_file() {
+  for (;;) {
+    while (!status_changed_) co_await work_came_.wait();
+    status_changed_ = false;
+    if (is_deleted_) continue;
+    auto writing = blocking([this, states = track_states_] {
+      return audio_common::replace_file(paths_.tracks_status, json::compact(states));
+    });
+    const auto written = co_await std::move(writing);
+    if (!written) {
+      log::warn(log_target, "Failed to create file {}, error: {}", paths_.tracks_status, written.error().message());
+    }
+  }
+}
+
+}  // namespace trackvault::storage
