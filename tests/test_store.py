@@ -1,6 +1,10 @@
 """The content store with its real player processes, as an installer and the scheduler use it."""
 
+import contextlib
+import http.client
+import itertools
 import json
+import os
 import random
 import socket
 import struct
@@ -47,7 +51,7 @@ class Player:
         self._socket.close()
 
 
-class Store(SiteTest):
+class StoreTest(SiteTest):
     site_options = {'programs': ['trackvault.socket', 'trackvault.service']}
 
     def call(self, path, method, body=None):
@@ -76,10 +80,19 @@ class Store(SiteTest):
         with open(self.site.directory / f'sound/subdevice-{subdevice}.wav', 'rb') as recording:
             return struct.pack('<hh', level, level) * 1000 in recording.read()
 
+    def wait_for_player(self, name, status):
+        def current():
+            state = self.read(f'state/players/{name}')
+            return state['status'] == status and (state['current'] or True)
+        return eventually(current)
+
+
+class Store(StoreTest):
     def test_from_upload_to_sound(self):
         with self.site.websocket('trackvault', '/ws') as client:
             self.assertEqual(client.next()['params']['path'], '')
             track, = self.upload(sound(2, 1111))
+            self.site.fault('StartService', error='Broken.', times=1)  # it is asked again
             self.call('db/players', 'create', {'id': 'a', 'data': {}})
             self.schedule('a', 'music')
 
@@ -92,9 +105,9 @@ class Store(SiteTest):
         self.assertEqual(current['data']['row']['trackId'], track)
         eventually(lambda: self.played(1111))
 
-        before = self.site.state('trackvault.service')['starts']
-        self.site.kill('trackvault.service')  # the player connects again by itself
-        eventually(lambda: self.site.state('trackvault.service')['starts'] > before)
+        starts = self.site.state('trackvault.service')['starts']
+        self.site.kill('trackvault.service')
+        eventually(lambda: self.site.state('trackvault.service')['starts'] > starts)
         self.assertIn(track, self.read('db/tracks'))
         self.call('db/players/a', 'remove')
         eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
@@ -146,6 +159,71 @@ class Store(SiteTest):
             other.join()
         print(f'longest answer {max(times) * 1000:.1f} ms ', end='', file=sys.stderr)
         self.assertLess(max(times), 1)  # what the player has left to play
+
+    def test_crashes_lose_no_upload(self):
+        """Killed at any moment, under uploads and edits; ROUNDS says how often."""
+        confirmed = {}
+
+        def upload(levels):
+            data = sound(random.choice([0.1, 3]), next(levels))
+            track, = self.upload(data, tag='crash')
+            confirmed[track] = data
+
+        def edit(_):
+            self.call('db', 'merge', {'tracklists': {'music': {'clientData': {'number': random.random()}}}})
+
+        def repeat(work, argument, killed):
+            with contextlib.suppress(OSError, http.client.HTTPException):
+                while not killed.is_set():
+                    work(argument)
+        levels = itertools.count(1)
+
+        for _ in range(int(os.environ.get('ROUNDS', 3))):
+            killed = threading.Event()
+            workers = [threading.Thread(target=repeat, args=(work, levels, killed)) for work in (upload, upload, upload, edit)]
+            for worker in workers:
+                worker.start()
+            time.sleep(random.uniform(0.2, 1))
+            self.site.kill('trackvault.service')
+            killed.set()
+            for worker in workers:
+                worker.join()
+            tracks = self.read('db/tracks')
+            self.assertLessEqual(confirmed.keys(), tracks.keys())
+            for track, data in confirmed.items():
+                self.assertEqual(self.site.expect('trackvault', 'GET', f'/db/tracks/{track}/data').body, data)
+            files = {path.parent.name + path.name for path in self.site.directory.glob('vereviz/trackvault/storage/tracks/*/*')}
+            self.assertEqual(files, {track['signature'] for track in tracks.values()})
+
+
+class Card(StoreTest):
+    def test_pulled_card(self):
+        """Its music stops and comes back with it; nothing on it is lost."""
+        self.site.ask('insert_card')
+        eventually(lambda: self.read('device/storageLocation') == 'External')
+        self.upload(sound(60, 2222))
+        self.call('db/players', 'create', {'id': 'a', 'data': {}})
+        self.schedule('a', 'music')
+        self.wait_for_player('a', 'Playing')
+        self.site.ask('pull_card')
+        self.wait_for_player('a', 'Stopped')
+        self.assertFalse(next(iter(self.read('state/tracks').values()))['available'])
+        self.site.ask('insert_card')
+        self.wait_for_player('a', 'Playing')
+        self.assertFalse(next(iter(self.read('db/tracks').values()))['broken'])
+
+
+class DeletedSite(StoreTest):
+    def test_leaves_nothing(self):
+        track, = self.upload(sound(1, 3333))
+        self.call('db/players', 'create', {'id': 'a', 'data': {}})
+        eventually(lambda: self.site.calls('Register'))
+        self.site.settings_file.unlink()
+        eventually(lambda: self.site.state('trackvault.service')['state'] == 'inactive')
+        self.assertEqual(self.site.state('trackvault-player@a.service')['state'], 'inactive')
+        self.assertEqual(self.site.calls('Unregister'), [['{"Name":"a"}']])
+        left = [path for path in (self.site.directory / 'vereviz/trackvault').rglob('*') if path.is_file()]
+        self.assertEqual(left, [])
 
 
 if __name__ == '__main__':

@@ -65,8 +65,10 @@ Done convert_reference(json::Object& entry) {
   return {};
 }
 
-// Schedules get an owner, a state and a name; the background music gets an id like the others.
+// The first format was the bare configuration. Schedules get an owner, a state and a name; the background music gets an
+// id like the others.
 Done to_v2(json::Value& document) {
+  document = json::Object{{"schedulerConfig", std::move(document)}};
   Done done = for_each_schedule(document, [](json::Object& schedule) -> Done {
     schedule.set("owner", "ZOADezu");
     schedule.set("enabled", true);

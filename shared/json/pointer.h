@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "json/types.h"
 #include "json/value.h"
 
 namespace json {
@@ -17,5 +18,13 @@ std::optional<std::vector<std::string>> pointer_segments(std::string_view pointe
 // Null pointer where the pointer names nothing. The empty pointer names the root.
 const Value* find(const Value& root, std::string_view pointer);
 Value* find(Value& root, std::string_view pointer);
+
+// What the pointer names in a record, as sorted compact text; what it passes by costs nothing. Empty where it names
+// nothing.
+std::optional<std::string> compact_at(const Type& type, const void* object, std::string_view pointer);
+template <class T>
+std::optional<std::string> compact_at(const T& record, std::string_view pointer) {
+  return compact_at(type_of<T>, &record, pointer);
+}
 
 }  // namespace json

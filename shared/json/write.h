@@ -16,5 +16,6 @@ struct Format {
 
 void append(std::string& out, const Type& type, const void* object, Format format);
 Value to_value(const Type& type, const void* object);
+std::string key_text(const Type& type, const void* key);  // of a map
 
 }  // namespace json

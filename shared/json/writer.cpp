@@ -26,6 +26,8 @@ std::string_view variant_name(const Type& type, const void* o) {
   return type.names[index];
 }
 
+}  // namespace
+
 std::string key_text(const Type& type, const void* o) {
   switch (type.shape) {
     case Type::Shape::text:
@@ -40,8 +42,6 @@ std::string key_text(const Type& type, const void* o) {
       used_too_early();
   }
 }
-
-}  // namespace
 
 void append(std::string& out, const Type& type, const void* object, Format format) {
   Writer(out, format).write(type, object);

@@ -2,7 +2,6 @@
 
 #include "audio_common/files.h"
 #include "audio_common/logging.h"
-#include "audio_common/race.h"
 #include "trackvault/tk_shared/content_error.h"
 
 namespace trackvault::content_store {
@@ -78,12 +77,16 @@ void Trackvault::publish_schedulable() {
   const auto& database = db_.database;
   Capabilities capabilities{database.player_instances(), database.interval_states(),
                             database.trigger_action_instances()};
+  // The scheduler computes everything anew when it hears of them.
+  if (capabilities == published_capabilities_) return;
+  published_capabilities_ = capabilities;
   capabilities_sink_(capabilities);
   external_link_.publish_schedulable(std::move(capabilities));
 }
 
 void Trackvault::on_site_id_known(std::string site_id) {
   external_link_.set_site_id(std::move(site_id));
+  published_capabilities_.reset();
   publish_schedulable();
   subscribe_external_api();
   log::info(log_target, "Site id now known. Notifying tasks awaiting site id to continue.");
@@ -104,13 +107,7 @@ Task<> Trackvault::on_site_deleted() {
   for (const auto& [id, state] : players_.states()) players_.remove(id, 10s);
   co_await track_storage_->delete_files();
   co_await db_.delete_files();
-
-  // A bus that doesn't answer holds nobody up.
-  std::vector<Task<>> either;
-  either.push_back(player_factory_.wait());
-  either.push_back(clock_.sleep(10s));
-  auto first = audio_common::race(std::move(either));
-  co_await std::move(first);
+  co_await player_factory_.wait(10s);
   co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
   stop_program_();
 }
@@ -153,6 +150,7 @@ Task<> Trackvault::on_external_mqtt_event(postwire::PostWireEvent event) {
       log::info(log_target, "External MQTT connection has been activated but is not (yet) connected.");
     } else {
       log::info(log_target, "Reconnected to external MQTT broker.");
+      published_capabilities_.reset();
       publish_schedulable();
     }
   } else {

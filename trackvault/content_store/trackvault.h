@@ -13,6 +13,7 @@
 #include <deque>
 #include <expected>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -138,6 +139,7 @@ class Trackvault final : public storage::StoreAccess {
   Subscribers subscribers_;
   ExternalMqttLink external_link_;
   CapabilitiesSink capabilities_sink_;
+  std::optional<Capabilities> published_capabilities_;
   std::function<void()> stop_program_;
 
   std::optional<SchedulerStates> saved_states_;  // the last complete set

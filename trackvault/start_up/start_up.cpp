@@ -91,6 +91,7 @@ class Service {
     tasks_.spawn(tk_scheduling::run(trackvault, options_.settings_file));
     tasks_.spawn(follow_external_broker());
     need(store_->server.listen(options_.listener));
+    co_await player_factory_.wait(std::chrono::seconds(10));
     tasks_.spawn(audio_common::watchdog_kicker(std::move(options_.notify)));
     co_await tasks_.wait();
   }

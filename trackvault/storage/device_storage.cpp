@@ -27,6 +27,7 @@ DeviceStorage::DeviceStorage(const audio_common::asio::any_io_executor& executor
     : store_(store),
       paths_(std::move(paths)),
       clock_(clock),
+      migration_ended_(executor),
       files_(executor),
       card_(executor,
             {.on_present = [this](std::string path) { return on_card_present(std::move(path)); },
@@ -55,6 +56,7 @@ Task<> DeviceStorage::run() {
   activities.push_back(card_.run());
   activities.push_back(index_files());
   activities.push_back(delete_unneeded_files());
+  activities.push_back(carry_out_migrations());
   activities.push_back(write_status_file());
   auto running = audio_common::race(std::move(activities));
   co_await std::move(running);
@@ -103,7 +105,8 @@ UploadDirResult DeviceStorage::prepare_upload(std::uint64_t bytes) {
 
   const std::string folder = *root + "/upload";
   std::error_code error;
-  fs::create_directories(*root, error);
+  // A card's root is the storage service's: where it is missing, so is the card, and what is written is soon hidden.
+  if (location_ == StorageLocation::Internal) fs::create_directories(*root, error);
   if (!error) error = make_folder(folder);
   if (error) {
     log::warn(log_target, "Could not create upload directory, path: {}", folder);
@@ -154,6 +157,7 @@ Task<> DeviceStorage::on_card_present(std::string path) {
 
 void DeviceStorage::on_card_absent() {
   card_dir_.reset();
+  ++cards_pulled_;
   if (location_ != StorageLocation::External) return;
   store_.skip_stored_tracks();
   const auto change = store_.db().database.set_all_tracks_unavailable(track_states_);

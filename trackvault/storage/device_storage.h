@@ -75,6 +75,8 @@ class DeviceStorage final : public TrackStorage {
   Task<> write_status_file();
 
   // --- migration
+  Task<> carry_out_migrations();
+  Task<Result<void>> migrate();
   Task<std::error_code> copy_to_card(const std::string& card);
   Task<> remove_copied_files(const std::string& card);
 
@@ -86,9 +88,12 @@ class DeviceStorage final : public TrackStorage {
 
   StorageLocation location_ = StorageLocation::Undecided;
   std::optional<std::string> card_dir_;  // while the card is there and can be used
+  unsigned cards_pulled_ = 0;
   TrackStates track_states_;
   std::uint64_t reserved_bytes_ = 0;
-  bool is_migrating_ = false;
+  // While files are being moved to the card: what comes of it.
+  std::shared_ptr<std::optional<Result<void>>> migration_;
+  audio_common::Wakeup migration_ended_;
   bool is_deleted_ = false;
 
   audio_common::Mutex files_;

@@ -1,7 +1,6 @@
 // The move of all files from the device to the memory card.
 #include <filesystem>
 
-#include "audio_common/at_end.h"
 #include "audio_common/logging.h"
 #include "trackvault/storage/device_storage.h"
 #include "trackvault/storage/settings.h"
@@ -49,15 +48,32 @@ Task<Result<void>> DeviceStorage::migrate_to_external() {
     co_return std::unexpected(storage_not_available_error(
         "can not migrate files since there is no external storage present in the device.", StorageLocation::External));
   }
-  if (is_migrating_) {
+  if (migration_) {
     co_return std::unexpected(ApiError{audio_common::ApiErrorKind::InvalidState,
                                        "InvalidState",
                                        "The files are already being migrated to the external storage.",
                                        {}});
   }
-  is_migrating_ = true;
-  const audio_common::AtEnd ended([this] { is_migrating_ = false; });
+  const auto outcome = migration_ = std::make_shared<std::optional<Result<void>>>();
+  work_came_.notify_all();
+  while (!*outcome) co_await migration_ended_.wait();
+  co_return **outcome;
+}
 
+// A task of its own: the copying may take hours, and goes on when the client has left.
+Task<> DeviceStorage::carry_out_migrations() {
+  for (;;) {
+    while (!migration_) co_await work_came_.wait();
+    auto migrating = migrate();
+    auto migrated = co_await std::move(migrating);
+    *migration_ = std::move(migrated);
+    migration_.reset();
+    migration_ended_.notify_all();
+  }
+}
+
+Task<Result<void>> DeviceStorage::migrate() {
+  if (!card_dir_) co_return std::unexpected(io_error("could not copy files to external storage, it is gone."));
   const std::string card = *card_dir_;
   auto copying = copy_to_card(card);
   if (const auto error = co_await std::move(copying)) {
@@ -76,6 +92,8 @@ Task<Result<void>> DeviceStorage::migrate_to_external() {
 // on the card, and the decision on disk, may an original go.
 Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
   const std::string& internal = paths_.internal_dir;
+  // Another card at the same place doesn't have what was copied so far.
+  const auto is_gone = [this, pulled = cards_pulled_] { return cards_pulled_ != pulled || is_deleted_; };
   std::set<std::string> copied;
   const auto copy_rest = [&](bool is_switching) -> Task<std::error_code> {
     auto listing = blocking([&] { return files_below(internal, {"tracks", "preload"}); });
@@ -88,7 +106,7 @@ Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
         auto locking = files_.lock();
         lock = co_await std::move(locking);
       }
-      if (card_dir_ != card || is_deleted_) co_return std::make_error_code(std::errc::no_such_device);
+      if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
       auto copying = blocking([&] { return copy_between(internal, card, file); });
       if (const auto error = co_await std::move(copying)) co_return error;
       copied.insert(file);
@@ -102,7 +120,7 @@ Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
   const auto lock = co_await std::move(locking);
   auto copying_rest = copy_rest(true);
   if (const auto error = co_await std::move(copying_rest)) co_return error;
-  if (card_dir_ != card) co_return std::make_error_code(std::errc::no_such_device);
+  if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
   auto deciding = blocking([&] {
     if (const auto error = sync_folders(card, copied)) return error;
     const auto written = write_settings_file(paths_.settings, StorageLocation::External);

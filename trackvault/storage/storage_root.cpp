@@ -27,14 +27,22 @@ fs::file_type type_of(const fs::path& path) {
   return fs::symlink_status(path, error).type();
 }
 
-// Calls the function with every entry of the folder; one that is missing has none.
+// As the folder tells it: a look at each of ten thousand files takes a cold card a quarter of a minute.
+fs::file_type type_of(const fs::directory_entry& entry) {
+  std::error_code error;
+  if (entry.is_symlink(error)) return fs::file_type::symlink;
+  if (entry.is_directory(error)) return fs::file_type::directory;
+  return entry.is_regular_file(error) ? fs::file_type::regular : fs::file_type::unknown;
+}
+
+// Calls the function with every entry of the folder, which it may remove; a folder that is missing has none.
 std::error_code for_each_entry(const fs::path& folder, const auto& function) {
   std::error_code error;
-  auto entry = fs::directory_iterator(folder, error);
-  while (!error && entry != fs::directory_iterator()) {
-    const fs::path path = entry->path();
-    entry.increment(error);
-    function(path);
+  auto next = fs::directory_iterator(folder, error);
+  while (!error && next != fs::directory_iterator()) {
+    const fs::directory_entry entry = *next;
+    next.increment(error);
+    function(entry);
   }
   if (error == std::errc::no_such_file_or_directory) error.clear();
   return error;
@@ -86,7 +94,7 @@ std::expected<std::set<std::string>, std::error_code> files_below(const std::str
     if (type_of(folder) != fs::file_type::directory) continue;
     auto entry = fs::recursive_directory_iterator(folder, error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-      if (type_of(entry->path()) == fs::file_type::regular) files.insert(entry->path().lexically_relative(root));
+      if (type_of(*entry) == fs::file_type::regular) files.insert(entry->path().lexically_relative(root));
     }
     if (error) return std::unexpected(error);
   }
@@ -105,25 +113,25 @@ std::error_code remove_undesired_files(const std::string& root, const std::set<s
 
   const auto clean_folder = [&](const fs::path& folder) {
     const std::string begin = folder.filename();
-    return for_each_entry(folder, [&](const fs::path& path) {
-      const fs::file_type type = type_of(path);
-      const bool is_named = begin.size() == 2 && names.contains(begin + path.filename().string());
+    return for_each_entry(folder, [&](const fs::directory_entry& entry) {
+      const fs::file_type type = type_of(entry);
+      const bool is_named = begin.size() == 2 && names.contains(begin + entry.path().filename().string());
       if (is_named && type == fs::file_type::regular) return;
       std::error_code error;
-      fs::remove_all(path, error);
+      fs::remove_all(entry.path(), error);
       note(error);
       if (!error && type == fs::file_type::directory) {
-        log::info(log_target, "Cleaned undesired dir {}", path.string());
+        log::info(log_target, "Cleaned undesired dir {}", entry.path().string());
       }
     });
   };
   if (type_of(root + "/tracks") == fs::file_type::symlink) fs::remove(root + "/tracks", error);
-  note(for_each_entry(root + "/tracks", [&](const fs::path& path) {
-    if (type_of(path) == fs::file_type::directory) return note(clean_folder(path));
+  note(for_each_entry(root + "/tracks", [&](const fs::directory_entry& entry) {
+    if (type_of(entry) == fs::file_type::directory) return note(clean_folder(entry.path()));
     std::error_code error;
-    fs::remove(path, error);
+    fs::remove(entry.path(), error);
     note(error);
-    if (!error) log::info(log_target, "Removed undesired file {}", path.string());
+    if (!error) log::info(log_target, "Removed undesired file {}", entry.path().string());
   }));
   return first;
 }
@@ -147,7 +155,7 @@ void let_group_write(const std::string& folder) {
 
 void remove_empty_folders(const std::string& root) {
   // Those that aren't empty stay.
-  (void)for_each_entry(root + "/tracks", [](const fs::path& path) { ::rmdir(path.c_str()); });
+  (void)for_each_entry(root + "/tracks", [](const fs::directory_entry& entry) { ::rmdir(entry.path().c_str()); });
   for (const char* folder : {"/tracks", "/upload", "/preload"}) ::rmdir((root + folder).c_str());
 }
 

@@ -62,8 +62,14 @@ std::error_code copy_into_place(const std::string& root, const std::string& path
 std::error_code put_into_place(const std::string& root, const std::string& path, const std::string& target,
                                Original original) {
   const std::string folder = target.substr(0, target.rfind('/')), tracks = root + "/tracks";
+  std::error_code ignored;
+  const bool is_new_folder = !fs::exists(folder, ignored);
   for (const std::string& needed : {tracks, folder}) {
     if (const auto error = make_folder(needed)) return error;
+  }
+  for (const std::string& changed : {tracks, root}) {
+    if (!is_new_folder) break;
+    if (const auto error = sync_folder(changed)) return error;
   }
   const bool is_taken = original == Original::taken;
   if ((is_taken ? ::rename(path.c_str(), target.c_str()) : ::link(path.c_str(), target.c_str())) != 0) {
@@ -71,13 +77,11 @@ std::error_code put_into_place(const std::string& root, const std::string& path,
     const bool copying_helps = errno == EXDEV || (!is_taken && errno != ENOENT && errno != ENOSPC && errno != EIO);
     if (!copying_helps) return system_error();
     if (const auto error = copy_into_place(root, path, target)) return error;
-    std::error_code ignored;
     if (is_taken) fs::remove(path, ignored);
   }
   const FileDescriptor file(::open(target.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
   if (!file || ::fsync(file.get()) != 0) return system_error();
-  if (const auto error = sync_folder(folder)) return error;
-  return sync_folder(tracks);
+  return sync_folder(folder);
 }
 
 }  // namespace

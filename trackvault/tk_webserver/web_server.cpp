@@ -21,22 +21,16 @@ std::string id_reply(std::string_view id) { return json::compact(json::Value(jso
 
 // --- the state
 
-// The value that the pointer names in the whole state, as text.
-std::optional<std::string> read_state(const FullState& state, std::string_view pointer) {
-  if (pointer.empty()) return json::sorted_compact(state);
-  const json::Value whole = json::value(state);
-  const json::Value* const found = json::find(whole, pointer);
-  return found ? std::optional(json::compact(*found)) : std::nullopt;
-}
-
 Task<Reply> get_by_json_pointer(const Request& request, const Trackvault& store) {
   if (!request.path.starts_with("/v1/")) {
     co_return std::unexpected(Refusal::general(audio_common::unknown_resource_type_error(request.path)));
   }
   std::string_view pointer = std::string_view(request.path).substr(3);
   if (pointer.ends_with('/')) pointer.remove_suffix(1);
-  const auto read = [&pointer, state = store.full_state()] { return read_state(state, pointer); };
-  auto text = co_await audio_common::blocking(read);
+  FullState state = store.full_state();
+  // The copy ends there, too: with thousands of records that takes its time.
+  auto read = [&] { return json::compact_at(std::exchange(state, {}), pointer); };
+  auto text = co_await audio_common::blocking(std::move(read));
   if (!text) co_return std::unexpected(Refusal(audio_common::json_pointer_does_not_exist_error(pointer)));
   co_return http::json_response(std::move(*text));
 }

@@ -137,6 +137,7 @@ TEST_F(ApiCalls, CapabilitiesGoToTheScheduler) {
   store.on_site_id_known("site");
   EXPECT_EQ(call(CreatePlayerInstanceParams{"a", {}}), "");
   const TracklistId list = add_tracklist({});
+  store.content_changed({});  // nothing new to schedule
   ASSERT_EQ(told.size(), 3u);
   EXPECT_TRUE(told.back().schedulable_instances.ids.contains("a"));
   EXPECT_TRUE(told.back().interval_states.contains(text(list)));

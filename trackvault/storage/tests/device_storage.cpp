@@ -56,6 +56,21 @@ TEST_F(StorageTest, TheSameFileIsStoredOnceADifferentOneNeverDropped) {
   EXPECT_EQ(count_files(internal), 2u);
 }
 
+TEST_F(StorageTest, AFileThatCannotBeStoredCostsNoOther) {
+  start();
+  const UploadDirResult prepared = storage->prepare_upload(0);
+  const std::string good = std::get<upload_dir::Ready>(prepared).path + "/good";
+  write_text(good, "good");
+  run(io, [&]() -> Task<> {
+    std::vector<UploadedFile> files{{"a.mp3", "x", folder / "missing", 1}, {"b.mp3", "x", good, 4}};
+    auto adding = storage->add_tracks(std::move(files));
+    const auto added = co_await std::move(adding);
+    EXPECT_FALSE(added->at(0).track_id);
+    EXPECT_EQ(added->at(0).track.filename, "a.mp3");
+    EXPECT_TRUE(added->at(1).track_id);
+  }());
+}
+
 TEST_F(StorageTest, AFileGoesWithItsLastTrack) {
   start();
   Track track = upload({"one"})[0].track;
@@ -160,6 +175,43 @@ TEST_F(StorageTest, MigrationLosesNothing) {
   EXPECT_EQ(read_text(internal + "/users own.txt"), "keep");
   wait_for([&] { return db().database.tracks().size() == 3; });
   EXPECT_EQ(migrate().substr(0, 16), "AlreadyExternal:");
+}
+
+TEST_F(StorageTest, TheStoreGoesOnDuringAMigration) {
+  start();
+  std::vector<std::string> contents;
+  for (int i = 0; i < 20; ++i) contents.push_back("song " + std::to_string(i));
+  auto tracks = upload(contents);
+  fs::create_directory(card);
+  insert_card();
+  audio_common::Tasks client(io.get_executor());
+  const auto begin = [&](std::string& outcome) {
+    client.spawn([](DeviceStorage& storage, std::string& outcome) -> Task<> {
+      auto migration = storage.migrate_to_external();
+      const auto migrated = co_await std::move(migration);
+      outcome = migrated ? "done" : migrated.error().reason;
+    }(*storage, outcome));
+    io.restart();
+    while (!fs::exists(card + "/tracks")) io.run_one();  // no further than that
+  };
+
+  std::string outcome;
+  begin(outcome);
+  storage->on_card_absent();
+  wait_for([&] { return !outcome.empty(); });
+  EXPECT_EQ(outcome, "IOError");
+  EXPECT_EQ(storage->location(), StorageLocation::Internal);
+
+  fs::remove_all(card + "/tracks");
+  insert_card();
+  begin(outcome);
+  EXPECT_EQ(migrate().substr(0, 13), "InvalidState:");
+  run(io, client.stop());  // the client leaves
+  tracks.push_back(upload({"late"})[0]);
+  contents.push_back("late");
+  wait_for([&] { return storage->location() == StorageLocation::External; });
+  for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), contents[i]);
+  wait_for([&] { return !fs::exists(internal + "/tracks"); });
 }
 
 TEST_F(StorageTest, ADeletedSiteLeavesNothingOfTheStore) {

@@ -1,5 +1,6 @@
 #include "fixture.h"
 #include "trackvault/storage/settings.h"
+#include "trackvault/storage/store_file.h"
 #include "trackvault/storage/track_info.h"
 
 namespace trackvault::storage {
@@ -51,6 +52,21 @@ TEST(Settings, OnlyAMissingFileIsMade) {
     EXPECT_EQ(read_settings_file(path), location) << text;
     EXPECT_EQ(read_text(path), text);
   }
+}
+
+// As a card without links, or a store that moved to it during the upload.
+TEST(StoreFile, GoesFromOneFileSystemToAnother) {
+  const audio_common::TemporaryDirectory folder;
+  const std::string root = folder / "root", path = "/dev/shm/storage_test_" + std::to_string(::getpid());
+  fs::create_directory(root);
+  for (const Original original : {Original::kept, Original::taken}) {
+    write_text(path, original == Original::kept ? "one" : "two");
+    Track track = read_track_info(path).value();
+    EXPECT_FALSE(store_file(root, path, track, original));
+    EXPECT_EQ(read_text(track_file_path(root, *track.signature)), original == Original::kept ? "one" : "two");
+    EXPECT_EQ(fs::exists(path), original == Original::kept);
+  }
+  EXPECT_EQ(files_below(root, {"tracks", "upload"})->size(), 2u);
 }
 
 TEST(StorageRoot, CleanUpLeavesTheKnownFilesAndFollowsNoLink) {

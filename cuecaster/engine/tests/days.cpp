@@ -1,0 +1,179 @@
+// The executor under its ticks: what leaves, and when.
+#include "cuecaster/model/tests/shop.h"
+#include "fixture.h"
+
+namespace cuecaster::engine {
+
+namespace {
+
+std::string entry(std::string_view activity, std::string_view events) {
+  return fmt::format(R"({{"activityIds":["{}"],"defaultIndex":0,"events":{}}})", activity, events);
+}
+std::string on(std::string_view weekday, std::string entry) {
+  return entry.insert(1, fmt::format(R"("ifDate":{{"dayOfTheWeek":{{"equals":"{}"}}}},)", weekday));
+}
+std::string interval(std::string_view start, std::string_view end, std::string_view more = "") {
+  return fmt::format(R"({{"AbsoluteEvents":{{"e":{{"Interval":{{"start":"{}","end":"{}"{}}}}}}}}})", start, end, more);
+}
+std::string trigger(std::string_view at) {
+  return fmt::format(R"({{"AbsoluteEvents":{{"e":{{"Trigger":{{"at":"{}"}}}}}}}})", at);
+}
+// Relative to the schedule "hours", in hours.
+std::string moved(int start, int end) {
+  return fmt::format(
+      R"({{"RelativeEvents":{{"relativeTo":"hours","transform":{{"Interval":{{
+         "start":{{"RelativeTime":{{"offsetSeconds":{}}}}},"end":{{"RelativeTime":{{"offsetSeconds":{}}}}}}}}}}}}})",
+      start * 3600, end * 3600);
+}
+
+// One schedule of these entries for one player, and opening hours from `open` to `close` that drive nothing.
+model::SchedulerConf shop(const std::string& entries, std::string_view open = "08:00",
+                          std::string_view close = "20:00") {
+  auto configuration = schedules_of(
+      fmt::format(R"({{"s":{{{}}},"hours":{{"day":{}}}}})", entries, entry("open", interval(open, close))));
+  configuration.schedules["s"].apply_to = {{"trackvault", "player"}};
+  configuration.schedules["hours"].enabled = false;
+  return configuration;
+}
+
+}  // namespace
+
+TEST(Days, EverythingLeavesInItsMinute) {
+  const struct {
+    std::string entries, open, from, until, expected;
+  } cases[] = {
+      {R"("m":)" + entry("music", interval("09:00", "10:00", R"(,"triggerPeriodSeconds":1800)")), "08:00",
+       "2025-03-01T08:00", "2025-03-01T12:00", "09:00 music!, 09:00 music; 09:30 music!; 10:00 silence; "},
+      // One interval follows another without a gap.
+      {R"("a":)" + entry("a", interval("09:00", "10:00")) + R"(,"b":)" + entry("b", interval("10:00", "11:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T12:00", "09:00 a; 10:00 b; 11:00 silence; "},
+      // The end of one leaves on what another has switched on.
+      {R"("a":)" + entry("a", interval("09:00", "11:00")) + R"(,"b":)" + entry("a", interval("10:00", "12:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
+      // Over midnight, also after a start in the middle of it.
+      {R"("m":)" + entry("music", moved(0, 5)), "08:00", "2025-03-01T23:00", "2025-03-02T09:00",
+       "00:00 midnight; 01:00 silence; 08:00 music; "},
+      {R"("m":)" + entry("music", moved(0, 5)), "08:00", "2025-03-02T00:30", "2025-03-02T03:00", "01:00 silence; "},
+      // Days long: Saturday's is still on after a start on Monday.
+      {R"("m":)" + on("Sat", entry("music", moved(0, 52))), "08:00", "2025-03-03T12:00", "2025-03-04T12:00",
+       "00:00 midnight, 00:00 silence; "},
+      // What belongs to tomorrow begins today, also on the day of the start.
+      {R"("m":)" + entry("music", moved(-1, -18)), "00:30", "2025-03-01T22:00", "2025-03-03T03:00",
+       "23:30 music; 00:00 midnight; 02:00 silence; 23:30 music; 00:00 midnight; 02:00 silence; "},
+  };
+  for (const auto& [entries, open, from, until, expected] : cases) {
+    EXPECT_EQ(Scheduler(from, shop(entries, open)).until(until), expected) << entries;
+  }
+}
+
+TEST(Days, AJumpOfTheClockSendsStatesAndNoTriggers) {
+  const auto configuration =
+      shop(R"("m":)" + entry("music", interval("09:00", "10:00")) + R"(,"g":)" + entry("gong", trigger("09:05")));
+  const struct {
+    std::string to, expected;
+  } cases[] = {
+      {"2025-03-01T09:04", ""},         // with the tick's own minute five: the largest step that is none
+      {"2025-03-01T09:05", "music; "},  // the gong is over
+      {"2025-03-01T08:58", "silence; "},
+      {"2025-03-02T12:00", "silence; "},  // no midnight either
+  };
+  for (const auto& [to, expected] : cases) {
+    Scheduler scheduler("2025-03-01T09:00", configuration);
+    scheduler.context().time_source = model::VirtualTime{at(to), 60};
+    tick(scheduler.context());
+    EXPECT_EQ(scheduler.sent(), to.ends_with("09:04") ? "gong!; " : expected) << to;
+  }
+}
+
+TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
+  // Six schedules that fire every second are too much; on Saturday there are none.
+  auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)), "08:00", "19:03");
+  const auto mad = on("Sun", entry("gong", interval("00:00", "23:59:59", R"(,"triggerPeriodSeconds":1)")));
+  for (int i = 0; i < 6; ++i) {
+    configuration.schedules[fmt::format("mad{}", i)] = schedules_of(R"({"s":{"e":)" + mad + "}}").schedules["s"];
+  }
+  EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T00:05"), "00:03 silence; ");
+}
+
+// What is on is the same for an executor that ran all year and for one that starts at that moment.
+TEST(Days, AYearGoesByThePlanWithAStartAtAnyMoment) {
+  using namespace std::chrono_literals;
+  auto configuration = model::shop_configuration();
+  for (auto& [id, schedule] : configuration.schedules) {
+    schedule.apply_to = {{"trackvault", id}};
+    for (auto& [entry_id, entry] : schedule.entries) entry.default_index = 0;
+  }
+  const DateTime first = at("2025-01-01T00:00"), last = at("2026-01-01T00:00");
+  std::size_t planned = 0, sent = 0;
+  for (DateTime day = first; day < last; day = day + 24h) {
+    const auto events = model::ComputeContext(configuration).compute_day_events(day.date).value();
+    planned += std::ranges::count(events, model::ComputedEvent::Kind::Trigger, &model::ComputedEvent::kind);
+  }
+
+  boost::asio::io_context loop;
+  Ipc ipc(loop.get_executor());
+  auto running = Executor::rebuild_and_catch_up(first, configuration).value();
+  for (DateTime now = first + 1min; now < last; now = now + 1min) {
+    if (running.is_new_day(now)) running.begin_day(now, configuration).value();
+    running.process_due_events(now, ipc);
+    while (ipc.queue().try_receive()) ++sent;
+    if (now.time.seconds % 97 != 0) continue;
+    const auto started = Executor::rebuild_and_catch_up(now, configuration).value();
+    ASSERT_EQ(json::compact(started.states()), json::compact(running.states())) << text(now);
+  }
+  EXPECT_EQ(sent, planned);
+}
+
+class Music : public testing::Test {
+ protected:
+  static model::SchedulerConf configuration(std::string_view sources) {
+    auto configuration = schedules_of(
+        fmt::format(R"({{"music":{{"e":{{"activityIds":{},"defaultIndex":0,"events":{}}}}},"fallback":{{"e":{}}}}})",
+                    sources, interval("09:00", "18:00"), entry("spare", interval("08:00", "20:00"))));
+    configuration.schedules["music"].apply_to = {{"zuzov-idiz", std::string(model::music_state_id)}};
+    configuration.schedules["fallback"].apply_to = {{"trackvault", "fallbackPlayer"}};
+    return configuration;
+  }
+  std::string choose(const std::string& index) {
+    const std::string reply = scheduler.call("merge", ongoing_state_path, R"({"activityIndex":)" + index + "}");
+    return reply == R"({"status":"ok"})" ? scheduler.sent() : reply;
+  }
+
+  Scheduler scheduler{"2025-03-01T08:30", configuration(R"(["a","b","c"])")};
+};
+
+TEST_F(Music, TheUserChoosesItsSource) {
+  EXPECT_EQ(choose("0"), "NoOngoingInterval");
+  // The fallback player steps in when the source has been silent for a while.
+  EXPECT_EQ(scheduler.until("2025-03-01T09:05"), "09:00 spare, 09:00 a; ");
+  EXPECT_EQ(choose("1"), "spare, b; ");
+  EXPECT_EQ(choose("1"), "");
+  EXPECT_EQ(choose("3"), "IntegerOutOfRange");
+  EXPECT_EQ(choose("-1"), "Other");
+  EXPECT_EQ(choose("null"), "spare, silence; ");
+  EXPECT_EQ(scheduler.until("2025-03-01T09:10"), "09:06 silence, 09:06 silence; ");
+  EXPECT_EQ(choose("2"), "silence, c; ");
+  EXPECT_TRUE(!scheduler.context().executor.set_other_source_active(true));
+  EXPECT_EQ(scheduler.until("2025-03-01T18:00"), "18:00 silence, 18:00 silence; ");
+}
+
+TEST_F(Music, AChangeOfTheConfigurationKeepsTheChosenSource) {
+  scheduler.until("2025-03-01T09:05");
+  choose("1");
+  scheduler.context().executor.set_other_source_active(true);
+  const struct {
+    std::string sources, expected;
+  } cases[] = {{R"(["c","b"])", R"("activityIndex":1)"},
+               {R"(["a","c"])", R"("activityIndex":0)"},
+               {R"(["c"])", R"("activityIndex":0)"}};
+  for (const auto& [sources, expected] : cases) {
+    const std::string whole = json::compact(configuration(sources));
+    EXPECT_EQ(scheduler.call("set", "configuration", whole), R"({"status":"ok"})");
+    const std::string state = scheduler.carry_out(GetOngoingState{std::string(model::music_state_id)});
+    EXPECT_NE(state.find(expected), std::string::npos) << state;
+  }
+  // What the players reported still holds: no fallback beside them.
+  EXPECT_EQ(scheduler.until("2025-03-01T09:10").find("spare"), std::string::npos);
+}
+
+}  // namespace cuecaster::engine
