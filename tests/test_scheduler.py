@@ -54,6 +54,15 @@ class Scheduler(SiteTest):
         with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
             self.assertEqual(states.next()[1], {'mainMusicPlayer': {}})
 
+    def test_configuration_can_be_read_again(self):
+        """The file holds it deeper than the request did, and readers refuse what nests too deep."""
+        def put(levels):
+            classification = '{"not":' * levels + '{"any":[]}' + '}' * levels
+            return self.site.http('cuecaster', 'PUT', '/configuration/dateClassifications/deep', classification).status
+        self.assertEqual((put(122), put(123)), (200, 400))
+        self.site.stop_unit('cuecaster.service')
+        self.site.expect('cuecaster', 'DELETE', '/configuration/dateClassifications/deep')
+
     def test_client_is_told_of_changes(self):
         with self.site.websocket('cuecaster', '/ws') as client:
             self.assertEqual([part['params']['path'].split('/')[0] for part in client.next()],
