@@ -3,7 +3,7 @@
 import datetime
 import time
 
-from harness import SiteTest, main
+from harness import LOCAL_BROKER, SiteTest, main
 
 TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
 CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
@@ -16,7 +16,7 @@ def schedule(activity, event):
 
 
 class Scheduler(SiteTest):
-    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service']}
+    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service'], 'environment': {'POSTWIRE_BROKER_FILE': '/run/site/external'}}
 
     def setUp(self):
         self.topics = f'site/{self.site.id}/scheduling'
@@ -58,8 +58,24 @@ class Scheduler(SiteTest):
                              ['configuration', 'capabilities', 'time', 'state'])
             client.send({'jsonrpc': '2.0', 'id': 1, 'method': 'set', 'params': {
                 'path': 'configuration/schedules/night', 'body': schedule('music', {'Trigger': {'at': '03:00'}})}})
-            self.assertEqual(client.next()[0]['params']['path'], 'configuration/schedules/night')
-            self.assertEqual(client.next(), {'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}})
+            messages = iter(client.next, None)  # the service's capabilities may come in between
+            self.assertIn('configuration/schedules/night', (message[0]['params']['path'] for message in messages))
+            self.assertIn({'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}}, messages)
+
+    def test_center_sends_music_over_the_external_broker(self):
+        topics = f'site/{self.site.id}'
+        (self.site.directory / 'run/site/external').write_text(f'/run/{LOCAL_BROKER}')  # the site's own broker plays its part
+        with self.site.subscribe(f'{topics}/event/scheduler/configuration', f'{topics}/error/settings') as events:
+            self.assertEqual(events.next()[1]['version'], '6')
+            self.site.expect('cuecaster', 'PUT', '/configuration/allowApiCallsOverExternalMqtt', True)
+            self.assertTrue(events.next()[1]['message']['allowApiCallsOverExternalMqtt'])
+            for request, error in [({'sequenceNumber': 7}, None), ('nonsense', 'Received malformed external MQTT message: ')]:
+                self.site.publish(f'{topics}/settings/center-schedule', request)
+                topic, event = events.next()
+                if error:
+                    self.assertEqual((topic, event['error'][:len(error)]), (f'{topics}/error/settings', error))
+                else:
+                    self.assertEqual(event['message']['cloudSchedulesSequenceNumber'], 7)
 
 
 if __name__ == '__main__':

@@ -21,29 +21,28 @@ using http::Refusal;
 
 constexpr std::size_t write_size = std::size_t{4} << 20;
 
-// What the store can't take, in words for the person who uploads.
-ApiError error_of(const upload_dir::NotEnoughSpace& refused) {
-  constexpr std::string_view internal =
-      "Not enough space available on internal storage. If the product has external storage capability, it is possible "
-      "to acquire more space by inserting external storage, followed by a migrate API call.";
-  constexpr std::string_view external =
-      "Not enough space available on external storage. It is possible to extend the storage capacity by replacing the "
-      "external storage. It is VERY IMPORTANT to copy all files to the new external storage using a computer before "
-      "inserting it, and to do it at a time when INTERRUPTION of sound is acceptable.";
-  return not_enough_storage_space_error(refused.location == StorageLocation::External ? external : internal,
-                                        refused.location);
+// Why the store takes nothing, in words for the person who uploads.
+ApiError error_of(const UploadDirResult& refused) {
+  if (const auto* failed = std::get_if<upload_dir::CreateFailed>(&refused)) {
+    return io_error(fmt::format("Technical issue: path: {}, message: {}.", failed->path, failed->error));
+  }
+  const auto* full = std::get_if<upload_dir::NotEnoughSpace>(&refused);
+  if (!full) {
+    return storage_not_available_error(
+        "External storage is unavailable and trackvault is configured to use external storage. This configuration "
+        "happens automatically if external storage availibility is detected before first upload. Make sure that "
+        "external storage is connected/inserted on the storage web page.",
+        StorageLocation::External);
+  }
+  return not_enough_storage_space_error(
+      full->location == StorageLocation::External
+          ? "Not enough space available on external storage. It is possible to extend the storage capacity by "
+            "replacing the external storage. It is VERY IMPORTANT to copy all files to the new external storage using "
+            "a computer before inserting it, and to do it at a time when INTERRUPTION of sound is acceptable."
+          : "Not enough space available on internal storage. If the product has external storage capability, it is "
+            "possible to acquire more space by inserting external storage, followed by a migrate API call.",
+      full->location);
 }
-ApiError error_of(const upload_dir::NoStorage&) {
-  return storage_not_available_error(
-      "External storage is unavailable and trackvault is configured to use external storage. This configuration "
-      "happens automatically if external storage availibility is detected before first upload. Make sure that external "
-      "storage is connected/inserted on the storage web page.",
-      StorageLocation::External);
-}
-ApiError error_of(const upload_dir::CreateFailed& refused) {
-  return io_error(fmt::format("Technical issue: path: {}, message: {}.", refused.path, refused.error));
-}
-ApiError error_of(const upload_dir::Ready&) { return audio_common::entered_unreachable_code_error(); }
 
 // "filename*" is taken as it stands, without its charset.
 std::optional<std::string> client_file_name(const http::Headers& part) {
@@ -146,7 +145,7 @@ Task<std::expected<std::vector<UploadedTrack>, Refusal>> handle_upload(http::Req
   if (!ready) {
     // Who asks before sending hasn't sent anything yet.
     if (!request.headers.find("expect")) co_await request.body.discard();
-    co_return std::unexpected(Refusal(std::visit([](const auto& refused) { return error_of(refused); }, prepared)));
+    co_return std::unexpected(Refusal(error_of(prepared)));
   }
   ReservedFolder folder(storage, ready->path, *length);
   const std::error_code uncreated = co_await folder.create();

@@ -1,0 +1,139 @@
+"""An installer's evening over the store's API, seen by a client that only listens: it has to end up with the truth."""
+
+import uuid
+
+import test_store
+from harness import eventually, main
+
+
+class Listener:
+    """Holds the state that it was given first, and what it was told since."""
+
+    def __init__(self, socket):
+        self._socket = socket
+        self.state = socket.next()['params']['body']
+
+    def catch_up(self):
+        while True:
+            try:
+                messages = self._socket.next(0.3)
+            except TimeoutError:
+                return self.state
+            for message in messages if isinstance(messages, list) else [messages]:
+                self._apply(message['method'], message['params']['path'], message['params']['body'])
+
+    def _apply(self, method, path, body):
+        if not path:
+            self.state = merged(self.state, body)
+            return
+        *way, last = path.split('/')
+        place = self.state
+        for name in way:
+            place = place[name]
+        if method == 'set':
+            place[last] = body
+        elif method == 'merge':
+            place[last] = merged(place.get(last), body)
+        else:
+            place[last]['rows'] = getattr(self, f'_{method}')(place[last]['rows'], **body)
+
+    def _insertRows(self, rows, newRows, target):  # noqa: N802, N803: as they are called on the wire
+        at = {'First': lambda: 0, 'Last': lambda: len(rows),
+              'AfterRowId': lambda: [row['id'] for row in rows].index(target['data']) + 1}[target['kind']]()
+        return rows[:at] + newRows + rows[at:]
+
+    def _removeRows(self, rows, ids):  # noqa: N802
+        return [row for row in rows if row['id'] not in ids]
+
+    def _moveRows(self, rows, ids, target):  # noqa: N802
+        return self._insertRows(self._removeRows(rows, ids), [row for row in rows if row['id'] in ids], target)
+
+
+def merged(old, patch):
+    """A JSON merge patch."""
+    if not isinstance(patch, dict):
+        return patch
+    new = dict(old) if isinstance(old, dict) else {}
+    for key, value in patch.items():
+        if value is None:
+            new.pop(key, None)
+        else:
+            new[key] = merged(new.get(key), value)
+    return new
+
+
+def without_nulls(value):
+    """A patch can't say null; a missing member means the same."""
+    if not isinstance(value, dict):
+        return value
+    return {key: without_nulls(member) for key, member in value.items() if member is not None}
+
+
+class Evening(test_store.StoreTest):
+    maxDiff = None
+
+    def test_listener_knows_everything(self):
+        with self.site.websocket('trackvault', '/ws') as socket:
+            listener = Listener(socket)
+
+            def expect_truth():
+                self.assertEqual(without_nulls(listener.catch_up()), without_nulls(self.read('')))
+
+            def create(kind, data, name=None):
+                name = name or str(uuid.uuid4())
+                self.call(f'db/{kind}', 'create', {'id': name, 'data': data})
+                return name
+
+            def stream(url, **more):
+                return {'url': url, 'proxy': {'kind': 'UseDefault'}, **more}
+
+            library = str(uuid.uuid4())  # also the tag of its tracks
+            tracklist = {'tags': {'Specific': [library]}, 'library': False, 'rows': [], 'defaultOrder': 'Linear'}
+            create('tracklists', {**tracklist, 'library': True}, library)
+            first, second, third = self.upload(*(test_store.sound(0.5, level) for level in (11, 12, 13)), tag=library)
+            self.upload(test_store.sound(0.5, 11), tag='music')  # the same file: the track gets another tag
+            expect_truth()
+
+            played = create('tracklists', {**tracklist, 'rows': [{'trackId': first}, {'trackId': second}]})
+            rows = f'db/tracklists/{played}'
+            self.call(rows, 'insertRows', {'newRows': [{'trackId': third}, {'trackId': first}],
+                                           'target': {'kind': 'First'}})
+            ids = [row['id'] for row in self.read(rows)['rows']]
+            self.call(rows, 'moveRows', {'ids': [ids[0], ids[2]], 'target': {'kind': 'AfterRowId', 'data': ids[3]}})
+            self.call(rows, 'removeRows', {'ids': [ids[1]]})
+            expect_truth()
+
+            radio = create('streams', stream('http://a/', clientData={'a': 1, 'b': 2}, niceName='Radio'))
+            self.site.expect('trackvault', 'PUT', f'/v1/db/streams/{radio}', stream('http://b/', clientData={'a': 2}))
+            self.call('db', 'merge', {'tracklists': {played: {'clientData': {'name': 'Evening'}}},
+                                      'streams': {radio: {'niceName': 'Other'}}})
+            self.call('db/defaultProxy', 'set', {'url': 'http://proxy/'})
+            expect_truth()
+
+            self.call('db/players', 'create', {'id': 'a', 'data': {}})
+            action = create('triggerActions', {'clientData': {}, 'action': {
+                'PlayTracklistSlotThenPause': {'id': played, 'numberOfTracks': 2}}})
+            self.obey_scheduler(action)
+            expect_truth()
+
+            self.call('db/tags', 'remove', {'trackIds': [first], 'tags': {'Specific': ['music']}})
+            for resource in f'tracklists/{library}', 'players/a', f'streams/{radio}', f'triggerActions/{action}':
+                self.call(f'db/{resource}', 'remove')
+            self.call('db/defaultProxy', 'set')
+            expect_truth()
+            self.assertEqual(listener.state['db']['tracks'], {})
+
+    def obey_scheduler(self, action):
+        """A trigger may come before its state."""
+        reason = {'scheduleId': 's', 'scheduleEntryId': 'e'}
+        topics = f'site/{self.site.id}/scheduling/trackvault'
+        with self.site.subscribe(f'{topics}/capabilities') as capabilities:
+            eventually(lambda: action in capabilities.next()[1]['triggerActions'])
+        self.site.publish(f'{topics}/trigger', {'action': action, 'instance': 'a', **reason})
+        self.site.publish(f'{topics}/state', {'a': {action: reason}})
+        eventually(lambda: (self.read('state/players/a')['current'] or {}).get('schedulingReason') == reason)
+        self.wait_for_player('a', 'Stopped')
+
+
+if __name__ == '__main__':
+    main()
