@@ -5,15 +5,11 @@ import json
 import threading
 import uuid
 
-import test_store
-from harness import EXTERNAL_BROKER, SiteTest, eventually, main
-from test_store import sound
+from harness import EXTERNAL_BROKER, eventually, main
+from test_store import StoreTest, sound
 
 
-class CenterContent(SiteTest):
-    site_options = {'programs': ['trackvault.socket', 'trackvault.service']}
-    call, read = test_store.Store.call, test_store.Store.read
-
+class CenterContent(StoreTest):
     def test_tracks_arrive_by_themselves(self):
         music = sound(1, 7)
 

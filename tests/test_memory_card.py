@@ -1,14 +1,10 @@
 """The memory card as a shop sees it: put in, pulled out, put back, full. Its music plays whenever it is there."""
 
-import test_store
-from harness import Failed, SiteTest, eventually, main
-from test_store import sound
+from harness import Failed, eventually, main
+from test_store import StoreTest, sound
 
 
-class MemoryCard(SiteTest):
-    site_options = {'programs': ['trackvault.socket', 'trackvault.service']}
-    call, read, upload = test_store.Store.call, test_store.Store.read, test_store.Store.upload
-
+class MemoryCard(StoreTest):
     def content(self, track):
         """The status and the size of what a client downloads."""
         reply = self.site.http('trackvault', 'GET', f'/db/tracks/{track}/data')

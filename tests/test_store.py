@@ -92,6 +92,7 @@ class Store(StoreTest):
         with self.site.websocket('trackvault', '/ws') as client:
             self.assertEqual(client.next()['params']['path'], '')
             track, = self.upload(sound(2, 1111))
+            self.site.fault('StartService', error='Broken.', times=1)  # it is asked again
             self.call('db/players', 'create', {'id': 'a', 'data': {}})
             self.schedule('a', 'music')
 
@@ -104,8 +105,9 @@ class Store(StoreTest):
         self.assertEqual(current['data']['row']['trackId'], track)
         eventually(lambda: self.played(1111))
 
-        self.site.kill('trackvault.service')  # the player connects again by itself
-        eventually(lambda: self.site.state('trackvault.service')['starts'] == 2)
+        starts = self.site.state('trackvault.service')['starts']
+        self.site.kill('trackvault.service')
+        eventually(lambda: self.site.state('trackvault.service')['starts'] > starts)
         self.assertIn(track, self.read('db/tracks'))
         self.call('db/players/a', 'remove')
         eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')

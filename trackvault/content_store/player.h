@@ -30,8 +30,8 @@ class PlayerFactory {
   virtual std::unique_ptr<Player> create(const std::string& id) = 0;
   // The player won't come back: its source goes from the audio routing service, too, which has that long to answer.
   virtual void remove(const std::string& id, std::chrono::milliseconds unregister_time) = 0;
-  // Until everything asked for is done; for as long as the bus fails.
-  virtual audio_common::Task<> wait() = 0;
+  // Until everything asked for is done. A bus that doesn't answer holds nobody up for longer than that.
+  virtual audio_common::Task<> wait(std::chrono::seconds at_most) = 0;
   // Ends all processes, without a second try.
   virtual audio_common::Task<> stop_all() = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
+#include "audio_common/race.h"
 #include "json/json.h"
 #include "trackvault/tk_shared/player_messages.h"
 
@@ -99,13 +100,14 @@ Task<> SeparateProcessPlayers::settle(std::string id) {
   std::chrono::seconds pause = 1s;
   Unit& unit = units_.at(id);
   while (unit.is_running != unit.is_wanted) {
-    const bool is_wanted = unit.is_wanted;
     auto turn = co_await bus_.lock();
+    const bool is_wanted = unit.is_wanted;
     const char* const method = is_wanted ? "StartService" : "StopService";
     const auto called = co_await audio_common::blocking([&] { return call_unit_warden(id, method); });
     if (called) {
       unit.is_running = is_wanted;
-      if (!is_wanted) co_await audio_common::blocking([&] { unregister_player_source(id, unit.unregister_time); });
+      const auto time = unit.unregister_time;
+      if (!is_wanted) co_await audio_common::blocking([&] { unregister_player_source(id, time); });
       continue;
     }
     turn.unlock();
@@ -116,6 +118,14 @@ Task<> SeparateProcessPlayers::settle(std::string id) {
   }
   unit.is_being_settled = false;
   if (!unit.is_wanted) units_.erase(id);
+}
+
+Task<> SeparateProcessPlayers::wait(std::chrono::seconds at_most) {
+  std::vector<Task<>> either;
+  either.push_back(tasks_.wait());
+  either.push_back(clock_.sleep(at_most));
+  auto first = audio_common::race(std::move(either));
+  co_await std::move(first);
 }
 
 Task<> SeparateProcessPlayers::stop_all() {

@@ -17,7 +17,7 @@ class SeparateProcessPlayers final : public PlayerFactory {
 
   std::unique_ptr<Player> create(const std::string& id) override;
   void remove(const std::string& id, std::chrono::milliseconds unregister_time) override;
-  audio_common::Task<> wait() override { return tasks_.wait(); }
+  audio_common::Task<> wait(std::chrono::seconds at_most) override;
   audio_common::Task<> stop_all() override;
 
  private:

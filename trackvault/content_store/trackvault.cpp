@@ -2,7 +2,6 @@
 
 #include "audio_common/files.h"
 #include "audio_common/logging.h"
-#include "audio_common/race.h"
 #include "trackvault/tk_shared/content_error.h"
 
 namespace trackvault::content_store {
@@ -108,13 +107,7 @@ Task<> Trackvault::on_site_deleted() {
   for (const auto& [id, state] : players_.states()) players_.remove(id, 10s);
   co_await track_storage_->delete_files();
   co_await db_.delete_files();
-
-  // A bus that doesn't answer holds nobody up.
-  std::vector<Task<>> either;
-  either.push_back(player_factory_.wait());
-  either.push_back(clock_.sleep(10s));
-  auto first = audio_common::race(std::move(either));
-  co_await std::move(first);
+  co_await player_factory_.wait(10s);
   co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
   stop_program_();
 }

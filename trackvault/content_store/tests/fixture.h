@@ -48,7 +48,7 @@ class FakePlayers final : public PlayerFactory {
 
   std::unique_ptr<Player> create(const std::string& id) override { return std::make_unique<FakePlayer>(*this, id); }
   void remove(const std::string& id, std::chrono::milliseconds) override { commands += "end " + id + ", "; }
-  Task<> wait() override { co_return; }
+  Task<> wait(std::chrono::seconds) override { co_return; }
   Task<> stop_all() override { co_return; }
   std::string take_commands() { return std::exchange(commands, ""); }
 

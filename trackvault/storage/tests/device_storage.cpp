@@ -56,6 +56,21 @@ TEST_F(StorageTest, TheSameFileIsStoredOnceADifferentOneNeverDropped) {
   EXPECT_EQ(count_files(internal), 2u);
 }
 
+TEST_F(StorageTest, AFileThatCannotBeStoredCostsNoOther) {
+  start();
+  const UploadDirResult prepared = storage->prepare_upload(0);
+  const std::string good = std::get<upload_dir::Ready>(prepared).path + "/good";
+  write_text(good, "good");
+  run(io, [&]() -> Task<> {
+    std::vector<UploadedFile> files{{"a.mp3", "x", folder / "missing", 1}, {"b.mp3", "x", good, 4}};
+    auto adding = storage->add_tracks(std::move(files));
+    const auto added = co_await std::move(adding);
+    EXPECT_FALSE(added->at(0).track_id);
+    EXPECT_EQ(added->at(0).track.filename, "a.mp3");
+    EXPECT_TRUE(added->at(1).track_id);
+  }());
+}
+
 TEST_F(StorageTest, AFileGoesWithItsLastTrack) {
   start();
   Track track = upload({"one"})[0].track;
