@@ -1,13 +1,14 @@
-"""The scheduler's main road: a schedule put over the API reaches its service through the broker, whatever was killed before."""
+"""The scheduler: a schedule put over the API reaches its service through the broker, whatever was killed before."""
 
 import datetime
 import time
 
-from harness import SiteTest, main
+from harness import EXTERNAL_BROKER, SiteTest, main
 
 TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
 CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
-                'intervalStates': {'music': {'niceName': None, 'type': 'library', 'belongsTo': 'mainMusicPlayer', 'owner': 'shop'}}}
+                'intervalStates': {
+                    'music': {'niceName': None, 'type': 'library', 'belongsTo': 'mainMusicPlayer', 'owner': 'shop'}}}
 
 
 def schedule(activity, event):
@@ -44,13 +45,23 @@ class Scheduler(SiteTest):
     def test_state_outlives_broker_and_scheduler(self):
         self.put('day', 'music', {'Interval': {'start': '00:00', 'end': '23:59:59'}})
         on = {'mainMusicPlayer': {'music': {'scheduleId': 'day', 'scheduleEntryId': 'entry'}}}
-        for harm in [lambda: None, lambda: self.site.restart_broker(keep_store=False), lambda: self.site.kill('cuecaster.service')]:
+        for harm in [lambda: None, lambda: self.site.restart_broker(keep_store=False),
+                     lambda: self.site.kill('cuecaster.service')]:
             harm()
             with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
                 self.assertEqual(states.next()[1], on)
         self.site.expect('cuecaster', 'DELETE', '/configuration/schedules/day')
         with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
             self.assertEqual(states.next()[1], {'mainMusicPlayer': {}})
+
+    def test_configuration_can_be_read_again(self):
+        """The file holds it deeper than the request did, and readers refuse what nests too deep."""
+        def put(levels):
+            classification = '{"not":' * levels + '{"any":[]}' + '}' * levels
+            return self.site.http('cuecaster', 'PUT', '/configuration/dateClassifications/deep', classification).status
+        self.assertEqual((put(122), put(123)), (200, 400))
+        self.site.stop_unit('cuecaster.service')
+        self.site.expect('cuecaster', 'DELETE', '/configuration/dateClassifications/deep')
 
     def test_client_is_told_of_changes(self):
         with self.site.websocket('cuecaster', '/ws') as client:
@@ -60,6 +71,20 @@ class Scheduler(SiteTest):
                 'path': 'configuration/schedules/night', 'body': schedule('music', {'Trigger': {'at': '03:00'}})}})
             self.assertEqual(client.next()[0]['params']['path'], 'configuration/schedules/night')
             self.assertEqual(client.next(), {'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}})
+
+    def test_center_sends_music_over_the_external_broker(self):
+        site = f'site/{self.site.id}'
+        with self.site.subscribe(f'{site}/event/scheduler/configuration', f'{site}/error/settings',
+                                 broker=EXTERNAL_BROKER) as events:
+            self.assertEqual(events.next()[1]['version'], '6')
+            self.site.expect('cuecaster', 'PUT', '/configuration/allowApiCallsOverExternalMqtt', True)
+            self.assertTrue(events.next()[1]['message']['allowApiCallsOverExternalMqtt'])
+            self.site.publish(f'{site}/settings/center-schedule', {'sequenceNumber': 7}, broker=EXTERNAL_BROKER)
+            self.assertEqual(events.next()[1]['message']['cloudSchedulesSequenceNumber'], 7)
+            self.site.publish(f'{site}/settings/center-schedule', 'nonsense', broker=EXTERNAL_BROKER)
+            topic, report = events.next()
+            self.assertEqual(topic, f'{site}/error/settings')
+            self.assertIn('Received malformed external MQTT message: ', report['error'])
 
 
 if __name__ == '__main__':

@@ -60,10 +60,13 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
   return fresh;
 }
 
-std::expected<void, ApiError> Executor::begin_day(Date date, const model::SchedulerConf& configuration) {
-  const Date day = date - span_.first;
+std::expected<void, ApiError> Executor::begin_day(const DateTime& now, const model::SchedulerConf& configuration) {
+  const Date day = now.date - span_.first;
   auto planned = plan(day, day, configuration);
-  if (planned) today_ = date;
+  if (planned)
+    today_ = now.date;
+  else
+    next_try_ = now + std::chrono::minutes(1);
   return planned;
 }
 

@@ -33,9 +33,9 @@ class Executor {
                                                                 const Executor* previous = nullptr);
 
   // Whether the calendar has moved on since a day was last begun.
-  bool is_new_day(Date date) const { return date > today_; }
-  // Adds what the new date brings. After an error nothing has changed and it may be tried again.
-  std::expected<void, ApiError> begin_day(Date date, const model::SchedulerConf& configuration);
+  bool is_new_day(const DateTime& now) const { return now.date > today_ && now >= next_try_; }
+  // Adds what the new date brings. After an error nothing has changed, and it is due again a minute later.
+  std::expected<void, ApiError> begin_day(const DateTime& now, const model::SchedulerConf& configuration);
 
   // Everything due up to and at `now`; true when an interval began or ended, or the fallback changed.
   bool process_due_events(const DateTime& now, Ipc& ipc) { return process(now, &ipc, nullptr); }
@@ -64,6 +64,7 @@ class Executor {
 
   std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
   Date today_;
+  DateTime next_try_;    // to begin the next day
   model::DaySpan span_;  // of the configuration that the events come from
   ServiceStates states_;
   DateTime processed_until_;

@@ -23,8 +23,8 @@ LocalBroker::LocalBroker(const audio_common::asio::any_io_executor& loop, Cuecas
       prefix_(fmt::format("site/{}/scheduling/", *context.site_id)),
       client_(loop, {.client_id = fmt::format("cuecaster-{}", id_suffix),
                      .connector = std::move(connector),
-                     // With its sessions the broker has lost the states that it kept for services to come.
-                     .on_session_lost = [this] { publish_states(context_); },
+                     // The broker may have lost the states that it keeps for services to come.
+                     .on_reconnected = [this] { publish_states(context_); },
                      .clock = &context.clock}) {}
 
 Task<> LocalBroker::run() {

@@ -35,9 +35,9 @@ void jump_to(CuecasterContext& context, const DateTime& now) {
   notify(context, now, true, true);
 }
 
-void begin_day(CuecasterContext& context, Date date) {
-  const auto begun = context.executor.begin_day(date, context.configuration());
-  // What was planned before goes on; the next tick tries again.
+void begin_day(CuecasterContext& context, const DateTime& now) {
+  const auto begun = context.executor.begin_day(now, context.configuration());
+  // What was planned before goes on.
   if (!begun) return log_error(begun.error());
   context.ipc.notify_midnight();
 }
@@ -58,7 +58,7 @@ void tick(CuecasterContext& context) {
   const auto step = now - context.executor.processed_until();
   if (step < 0s || step > largest_step) return jump_to(context, now);
 
-  if (context.executor.is_new_day(now.date)) begin_day(context, now.date);
+  if (context.executor.is_new_day(now)) begin_day(context, now);
   const bool has_changed = context.executor.process_due_events(now, context.ipc);
   if (has_changed) publish_states(context);
   notify(context, now, now.time.seconds % 30 == 0, has_changed);

@@ -83,7 +83,7 @@ class Site:
     # Its life
 
     def start(self):
-        for folder in 'log', 'vereviz/zuzov-idiz', 'card':
+        for folder in 'log', 'sound', 'vereviz/zuzov-idiz', 'card':
             (self.directory / folder).mkdir(parents=True, exist_ok=True)
         self._lock = open(self.directory / 'lock', 'w')
         try:
@@ -91,8 +91,8 @@ class Site:
         except BlockingIOError:
             self._lock.close()
             raise Failed(f'The site in {self.directory} is running already.') from None
-        for log in (self.directory / 'log').iterdir():
-            log.unlink()
+        for file in [*(self.directory / 'log').iterdir(), *(self.directory / 'sound').iterdir()]:
+            file.unlink()
         self._clear_run()
         self._write_settings()
         # The first program ends with this process, and everything on the site's machine with the second.
@@ -125,9 +125,11 @@ class Site:
             self._clear_run()
             shutil.rmtree(self.directory)
 
-    def wait(self):
-        """Until the site's machine ends by itself."""
-        self._machine.wait()
+    def wait(self, timeout=None):
+        """Until the site's machine ends by itself; false when it is still there after that time."""
+        with contextlib.suppress(subprocess.TimeoutExpired):
+            self._machine.wait(timeout)
+        return self._machine.poll() is not None
 
     def _clear_run(self):
         # In the site's own namespace the whole machine is mounted here: removed only when it is an empty folder.

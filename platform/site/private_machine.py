@@ -97,7 +97,6 @@ def enter(site, source, programs, port=None):
                  '/etc/vereviz/postwire']:
         os.makedirs(path, exist_ok=True)
     pathlib.Path('/etc/vereviz/postwire/broker').write_text('/run/center/broker.sock\n')
-    os.makedirs(site / 'sound', exist_ok=True)
     os.symlink(site / 'sound', '/run/sound')
     listen = 'listen unix:/run/web/http;' + (f' listen 127.0.0.1:{port};' if port else '')
     pathlib.Path('/run/web/listen.conf').write_text(listen + '\n')

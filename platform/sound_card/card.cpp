@@ -83,8 +83,10 @@ class Card {
     return descriptor;
   }
 
-  // Empty when the descriptor is none of the card's.
+  // Empty when the descriptor is none of the card's, or the kernel answers the request for every file alike:
+  // FIONBIO, without which nobody could wait for a device.
   std::optional<int> ioctl(int descriptor, unsigned long request, void* argument) {
+    if (_IOC_TYPE(request) != 'A' && _IOC_TYPE(request) != 'U') return std::nullopt;
     std::shared_ptr<Pcm> pcm;
     {
       std::lock_guard lock(mutex_);

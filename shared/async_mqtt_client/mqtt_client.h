@@ -7,7 +7,7 @@
 //
 //   MqttClient client(executor, {.client_id = "cuecaster-4711",
 //                                .connector = unix_connector("/run/sitewright/mosquitto/local/broker.sock"),
-//                                .on_session_lost = [&] { publish_retained_messages(); }});
+//                                .on_reconnected = [&] { publish_retained_messages(); }});
 //   tasks.spawn(client.run());
 //   auto subscribed = client.subscribe({{"site/+/state", Qos::at_least_once}});
 //   const auto granted = co_await subscribed.done();
@@ -68,11 +68,11 @@ struct MqttConnectOptions {
   // otherwise, a QoS 1 publish counts among them while it is handled, and one too many is acknowledged
   // but lost, before the broker ends the connection.
   std::size_t most_exactly_once = 19;
-  // The broker came back without what it had stored for this client. Subscriptions and unfinished
-  // exchanges are renewed by the client itself; retained messages that were already acknowledged
-  // are the owner's to publish again. Called on the loop thread; it may submit requests, and must
-  // not wait.
-  std::function<void()> on_session_lost;
+  // Every connection after the first. Subscriptions and unfinished exchanges are renewed by the client
+  // itself; retained messages are the owner's to publish again: a broker that was killed comes back with
+  // what it had last written to disk, older than what it has acknowledged, also when it still knows the
+  // client. Called on the loop thread; it may submit requests, and must not wait.
+  std::function<void()> on_reconnected;
   audio_common::Clock* clock = &audio_common::system_clock();
 };
 

@@ -95,8 +95,8 @@ Task<Session::Result> Session::handshake(Connection& connection) {
   options_.clean_session = false;
   connection.accepted = true;
   exchanges.resume(connection.outbox, reply->session_present);
-  const bool forgotten = std::exchange(known_to_broker_, true) && !reply->session_present;
-  if (forgotten && options_.on_session_lost) options_.on_session_lost();
+  const bool is_first = !std::exchange(was_connected_, true);
+  if (!is_first && options_.on_reconnected) options_.on_reconnected();
   disconnect_when_complete();
   co_return Result();
 }

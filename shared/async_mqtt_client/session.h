@@ -54,7 +54,7 @@ class Session {
   asio::any_io_executor executor_;
   MqttConnectOptions options_;
   Connection* connection_ = nullptr;
-  bool known_to_broker_ = false;  // an earlier connection was accepted
+  bool was_connected_ = false;
   Ending ending_ = Ending::none;
 };
 

@@ -63,7 +63,7 @@ std::string debug_text(const ApiError& error) {
 
 ApiError parse_error(const json::Error& error) {
   const bool fits_no_record = error.kind == json::Error::Kind::data;
-  // A value tree has no positions: line and column are 0 then, in the text as well.
+  // A value tree has no positions: line and column are 0 then, and the text names none.
   return {fits_no_record ? ApiErrorKind::InvalidParameters : ApiErrorKind::InvalidJson,
           std::string(reason_of(error)),
           "Error while parsing json data: " + error.message(),

@@ -43,37 +43,35 @@ struct Origin {
 
 }  // namespace
 
-TimeZone read_zone(const std::string& path) {
+ReadZone read_zone(const std::string& path) {
   char canonical[PATH_MAX];
-  if (!::realpath(path.c_str(), canonical)) {
-    log::warn(log_target, "Failed to check localtime symlink: {}", std::strerror(errno));
-    return {};
-  }
+  if (!::realpath(path.c_str(), canonical))
+    return {{}, fmt::format("Failed to check localtime symlink: {}", std::strerror(errno))};
+  const auto unusable = [](std::string_view reason, TimeZone instead = {}) {
+    return ReadZone{std::move(instead), fmt::format("Failed to parse timezone file: {}", reason)};
+  };
   // A file of this name is made for the rule in its footer; its tables may be those of another zone.
   const bool only_footer = std::string_view(canonical).ends_with("/posix");
   const auto content = read_file(canonical, largest_zone_file);
-  if (!content) {
-    log::warn(log_target, "Failed to parse timezone file: {}", content.error().message());
-    return {};
-  }
-  const auto zone = parse_zone(*content, only_footer);
-  if (zone) return *zone;
-  log::warn(log_target, "Failed to parse timezone file: {}", zone.error());
-  return only_footer ? TimeZone::from_file(*content).value_or(TimeZone()) : TimeZone();
+  if (!content) return unusable(content.error().message());
+  auto zone = parse_zone(*content, only_footer);
+  if (zone) return {std::move(*zone), {}};
+  return unusable(zone.error(), only_footer ? TimeZone::from_file(*content).value_or(TimeZone()) : TimeZone());
 }
 
 TimeZone local_zone() {
   static std::mutex mutex;
   static std::optional<std::optional<Origin>> known;  // the inner one is empty where there is no file
-  static TimeZone zone;
+  static ReadZone read;
 
   const auto origin = Origin::of(zone_link);
   std::lock_guard lock(mutex);
-  if (known != origin) {  // a faulty file is logged once, not with every call
-    zone = read_zone(zone_link);
+  if (known != origin) {
+    read = read_zone(zone_link);
     known = origin;
   }
-  return zone;
+  if (!read.problem.empty()) log::warn(log_target, "{}", read.problem);
+  return read.zone;
 }
 
 DateTime local_now(const Clock& clock) { return local_zone().local(clock.wall()); }

@@ -12,12 +12,16 @@
 
 namespace audio_common {
 
+// Never fails: of a zone that can't be read every call warns, and takes what there is, at last UTC.
 DateTime local_now(const Clock& clock = system_clock());
 // The zone in force now, for a caller that converts many times with one zone, or from local time to UTC.
 TimeZone local_zone();
 
-// The same for the zone file at another place. Problems are logged; the zone is then UTC.
-TimeZone read_zone(const std::string& path);
+struct ReadZone {
+  TimeZone zone;
+  std::string problem;  // a log line; empty when all is well
+};
+ReadZone read_zone(const std::string& path);
 
 // The rule text in a zone file's footer, cut after its last digit; the error says what is wrong.
 std::expected<std::string, std::string> zone_footer(std::string_view content);

@@ -11,6 +11,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "audio_common/utf8.h"
+
 namespace audio_common {
 
 namespace {
@@ -120,7 +122,8 @@ void init_logging(std::initializer_list<Directive> defaults) {
   to_journal = std::getenv("RODOD_SYSTEMD") != nullptr;
 
   Filter chosen;
-  if (const char* spec = std::getenv("LOG_FILTER"))
+  const char* const spec = std::getenv("LOG_FILTER");
+  if (spec && is_utf8(spec))
     chosen = read_filter(spec);
   else
     for (const Directive& directive : defaults) chosen.set(directive.target, directive.level);

@@ -74,6 +74,22 @@ bool is_bound_to(int fd, std::string_view path) {
   return bytes[0] != 0 && bytes.substr(0, bytes.find('\0')) == path;
 }
 
+// The id that the system's databases hold under a name; the error tells a missing entry from a failed look-up.
+template <class Entry, class Id>
+std::expected<Id, std::string> look_up(int (*find)(const char*, Entry*, char*, std::size_t, Entry**), Id Entry::*id,
+                                       const std::string& name, std::string_view kind) {
+  std::string texts(1024, '\0');
+  for (;;) {
+    Entry entry;
+    Entry* found = nullptr;
+    const int error = find(name.c_str(), &entry, texts.data(), texts.size(), &found);
+    if (found) return entry.*id;
+    if (error == 0) return std::unexpected(fmt::format("{} {} not found", kind, name));
+    if (error != ERANGE) return std::unexpected(std::string(std::strerror(error)));
+    texts.resize(2 * texts.size());
+  }
+}
+
 }  // namespace
 
 NotifyEnvironment take_notify_environment() {
@@ -125,15 +141,12 @@ FileDescriptor systemd_listener(std::string_view path) {
 }
 
 std::expected<void, std::string> check_user_and_group(const std::string& user, const std::string& group) {
-  const passwd* account = ::getpwnam(user.c_str());
-  if (!account) return std::unexpected(fmt::format("User {} not found", user));
-  const uid_t expected_uid = account->pw_uid;
-  const struct group* members = ::getgrnam(group.c_str());
-  if (!members) return std::unexpected(fmt::format("Group {} not found", group));
-  if (::getuid() != expected_uid)
-    return std::unexpected(fmt::format("uid is {}. Expected {}", ::getuid(), expected_uid));
-  if (::getgid() != members->gr_gid)
-    return std::unexpected(fmt::format("gid is {}. Expected {}", ::getgid(), members->gr_gid));
+  const auto user_id = look_up(::getpwnam_r, &passwd::pw_uid, user, "User");
+  if (!user_id) return std::unexpected(user_id.error());
+  const auto group_id = look_up(::getgrnam_r, &::group::gr_gid, group, "Group");
+  if (!group_id) return std::unexpected(group_id.error());
+  if (::getuid() != *user_id) return std::unexpected(fmt::format("uid is {}. Expected {}", ::getuid(), *user_id));
+  if (::getgid() != *group_id) return std::unexpected(fmt::format("gid is {}. Expected {}", ::getgid(), *group_id));
   return {};
 }
 

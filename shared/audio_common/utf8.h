@@ -15,6 +15,8 @@ struct Character {
 // The text's first character; empty where it doesn't begin with one.
 std::optional<Character> decode_utf8(std::string_view text);
 
+bool is_utf8(std::string_view text);
+
 // The text with U+FFFD in the place of every byte that is no UTF-8.
 std::string valid_utf8(std::string_view text);
 

@@ -4,9 +4,10 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
+#include <fmt/format.h>
 #include <unistd.h>
 
-#include "audio_common/logging.h"
+#include "audio_common/utf8.h"
 #include "http/beast_websocket.h"
 #include "http/date.h"
 
@@ -152,8 +153,9 @@ Task<> Connection::run() {
     {
       const Waiting waiting(waiting_since_, clock_);
       const auto [fault, count] = co_await beast::http::async_read_header(socket_, buffer, parser, awaited);
-      if (fault) {
-        if (!is_malformed(fault)) co_return;
+      if (fault && !is_malformed(fault)) co_return;
+      // Pieces of the target are stored, and what is no text would make the whole store unreadable.
+      if (fault || !audio_common::is_utf8(view(parser.get().target()))) {
         const unsigned status = fault == beast::http::error::header_limit ? 431 : 400;
         const std::string text = head_text(empty_response(status), true, 0, clock_.wall());
         co_await write(text, {});

@@ -96,8 +96,9 @@ bool Reader<Source>::external(const Type& type, void* o) {
 template <class Source>
 bool Reader<Source>::internal(const Type& type, void* o) {
   const Kind kind = in_.peek();
-  if (kind != Kind::object && kind != Kind::array)
+  if (kind != Kind::object && kind != Kind::array) {
     return wrong_type("internally tagged enum " + std::string(type.name));
+  }
   std::size_t index = 0;
   Inside inside;
   const auto only_members = [](const Type* inner) {
@@ -200,7 +201,10 @@ bool Reader<Source>::adjacent_members(const Type& type, void* o) {
   while ((next = in_.next_member(inside, key)) == Next::more) {
     if (key == tagging.tag) {
       if (std::exchange(has_tag, true)) return error(wording::duplicate_field(key));
-      if (!in_.colon() || !external_name(type.names, index)) return false;
+      if (!in_.colon()) return false;
+      const bool counted = in_.style() == Style::held && in_.peek() == Kind::number;
+      const bool read = counted ? variant_identifier(type.names, true, index) : external_name(type.names, index);
+      if (!read) return false;
       if (!has_content) continue;
       const Held held(in_, early);
       if (!content(type, index, o)) return false;

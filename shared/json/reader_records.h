@@ -37,7 +37,8 @@ bool Reader<Source>::members(const Type& type, Inside& inside, void* o, std::str
   std::size_t by_key = list.empty() ? 0 : list[0].sorted;
   while (true) {
     std::size_t i = by_key_ ? by_key : in_turn;
-    const bool predicted = way_ == Way::quick && i < list.size() && !list[i].part && in_.next_is(inside, list[i]);
+    const bool predicted =
+        way_ == Way::quick && i < list.size() && !list[i].part && !(seen >> i & 1) && in_.next_is(inside, list[i]);
     if (!predicted) {
       std::string_view key;
       const Next next = in_.next_member(inside, key);

@@ -109,6 +109,9 @@ bool PostWireClient::is_connected() const {
 }
 
 void PostWireClient::publish(std::string_view topic, std::string_view payload, Qos qos, bool retain) const {
+  // The library would read the topic up to there, and the message reach somebody else.
+  if (topic.find('\0') != topic.npos)
+    return log::error("postwire", "Failed to publish external MQTT message: the topic holds a zero byte.");
   const std::lock_guard lock(link_->mutex);
   std::string substitute;
   if (payload.size() > longest_payload) {

@@ -12,7 +12,8 @@ using enum DecoderError::Kind;
 
 namespace {
 
-constexpr std::size_t smallest_block = 350;  // smaller pieces of the body are gathered
+constexpr std::size_t smallest_block = 350;       // smaller pieces of the body are gathered
+constexpr std::size_t largest_block = 16 * 1024;  // larger ones are cut: a fast station must not fill the memory
 
 // Broken off or ended cleanly, either way the fetching failed: the decoder plays what came before.
 LiveItem end_of(const std::expected<std::string, http::ClientError>& last_read) {
@@ -52,11 +53,16 @@ audio_common::Task<> feed_live_input(std::unique_ptr<http::Download> body, std::
       pending.append(*chunk);
       continue;
     }
-    LiveItem item = ended ? end_of(chunk) : LiveItem(std::move(*chunk));
-    if (!co_await input->send(std::move(item))) co_return;
-    if (ended) break;
+    if (ended) {
+      LiveItem end = end_of(chunk);
+      co_await input->send(std::move(end));
+      co_return input->close();
+    }
+    for (std::size_t begin = 0; begin < chunk->size(); begin += largest_block) {
+      LiveItem block(chunk->substr(begin, largest_block));
+      if (!co_await input->send(std::move(block))) co_return;
+    }
   }
-  input->close();
 }
 
 }  // namespace trackvault::player

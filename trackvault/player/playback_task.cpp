@@ -20,6 +20,7 @@ constexpr const char* log_target = "tk_player::pipeline";
 constexpr std::size_t most_skips = 10;
 constexpr std::chrono::seconds long_wait{60};
 constexpr std::chrono::seconds storage_wait{1};
+constexpr std::chrono::seconds silent_file_wait{1};
 constexpr std::size_t frames_to_trust_a_station = 60 * 48000;  // a minute of sound
 
 std::vector<std::int16_t> mixed_down(const Block& block) {
@@ -172,15 +173,20 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem
 }
 
 Task<PlaybackTask::Attempt> PlaybackTask::play_decoded(StreamItem* stream) {
-  bool reported = false;
+  bool begun = false;
   for (;;) {
     const auto block = co_await decoder_->next();
     if (!block) co_return std::unexpected(block.error());
-    if (block->empty()) co_return Attempt();
+    if (block->empty()) {
+      // The store may have nothing but files without a sound, and offer them for ever.
+      if (!begun) co_await surroundings_.clock.sleep(silent_file_wait);
+      co_return Attempt();
+    }
     co_await play_block(*block);
+    const bool is_first = !std::exchange(begun, true);
     if (!stream) continue;
 
-    if (!std::exchange(reported, true)) feedback_.send_streaming_status(streaming_status::Playing{});
+    if (is_first) feedback_.send_streaming_status(streaming_status::Playing{});
     stream->frames_since_reset += block->size();
     if (stream->frames_since_reset >= frames_to_trust_a_station) {
       stream->frames_since_reset = 0;

@@ -97,7 +97,7 @@ Task<> run(Trackvault& store, std::string site_settings_file, async_mqtt_client:
   const std::string topics = fmt::format("site/{}/scheduling/trackvault/", site_id);
   MqttClient client(executor, {.client_id = fmt::format("trackvault-{}", std::random_device()() & 0xFFFF),
                                .connector = std::move(connector),
-                               .on_session_lost = [offer] { offer->publish(); },
+                               .on_reconnected = [offer] { offer->publish(); },
                                .clock = &clock});
   std::vector<Task<>> either;
   either.push_back(file.wait_until_deleted());

@@ -1,4 +1,5 @@
 // The executor under its ticks: what leaves, and when.
+#include "cuecaster/model/tests/shop.h"
 #include "fixture.h"
 
 namespace cuecaster::engine {
@@ -86,12 +87,41 @@ TEST(Days, AJumpOfTheClockSendsStatesAndNoTriggers) {
 
 TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
   // Six schedules that fire every second are too much; on Saturday there are none.
-  auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)));
+  auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)), "08:00", "19:03");
   const auto mad = on("Sun", entry("gong", interval("00:00", "23:59:59", R"(,"triggerPeriodSeconds":1)")));
   for (int i = 0; i < 6; ++i) {
     configuration.schedules[fmt::format("mad{}", i)] = schedules_of(R"({"s":{"e":)" + mad + "}}").schedules["s"];
   }
-  EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T01:10"), "01:00 silence; ");
+  EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T00:05"), "00:03 silence; ");
+}
+
+// What is on is the same for an executor that ran all year and for one that starts at that moment.
+TEST(Days, AYearGoesByThePlanWithAStartAtAnyMoment) {
+  using namespace std::chrono_literals;
+  auto configuration = model::shop_configuration();
+  for (auto& [id, schedule] : configuration.schedules) {
+    schedule.apply_to = {{"trackvault", id}};
+    for (auto& [entry_id, entry] : schedule.entries) entry.default_index = 0;
+  }
+  const DateTime first = at("2025-01-01T00:00"), last = at("2026-01-01T00:00");
+  std::size_t planned = 0, sent = 0;
+  for (DateTime day = first; day < last; day = day + 24h) {
+    const auto events = model::ComputeContext(configuration).compute_day_events(day.date).value();
+    planned += std::ranges::count(events, model::ComputedEvent::Kind::Trigger, &model::ComputedEvent::kind);
+  }
+
+  boost::asio::io_context loop;
+  Ipc ipc(loop.get_executor());
+  auto running = Executor::rebuild_and_catch_up(first, configuration).value();
+  for (DateTime now = first + 1min; now < last; now = now + 1min) {
+    if (running.is_new_day(now)) running.begin_day(now, configuration).value();
+    running.process_due_events(now, ipc);
+    while (ipc.queue().try_receive()) ++sent;
+    if (now.time.seconds % 97 != 0) continue;
+    const auto started = Executor::rebuild_and_catch_up(now, configuration).value();
+    ASSERT_EQ(json::compact(started.states()), json::compact(running.states())) << text(now);
+  }
+  EXPECT_EQ(sent, planned);
 }
 
 class Music : public testing::Test {

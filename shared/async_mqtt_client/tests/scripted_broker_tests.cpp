@@ -100,8 +100,8 @@ class ScriptedBroker : public testing::Test {
 };
 
 TEST_F(ScriptedBroker, ResumesWhatIsUnfinishedAndRenewsWhatTheBrokerLost) {
-  int sessions_lost = 0;
-  MqttClient& client = start({.clean_session = true, .on_session_lost = [&] { ++sessions_lost; }});
+  int reconnections = 0;
+  MqttClient& client = start({.clean_session = true, .on_reconnected = [&] { ++reconnections; }});
   const auto script = [&]() -> Task<> {
     const std::string first = co_await connection();
     EXPECT_EQ(first,
@@ -137,7 +137,7 @@ TEST_F(ScriptedBroker, ResumesWhatIsUnfinishedAndRenewsWhatTheBrokerLost) {
     EXPECT_EQ(second.substr(18, 2), "00") << "later connections resume";
     co_await send(old_session);
     EXPECT_EQ(co_await packets(4), "3a:0003 3c:0004 62:0005 32:0006 ");
-    EXPECT_EQ(sessions_lost, 0);
+    EXPECT_EQ(reconnections, 1);
     close();
     pass(1s);
 
@@ -147,7 +147,7 @@ TEST_F(ScriptedBroker, ResumesWhatIsUnfinishedAndRenewsWhatTheBrokerLost) {
               "0003612f2b01"
               "0003622f2302");
     EXPECT_EQ(co_await packets(4), "3a:0003 3c:0004 3c:0005 3a:0006 ");
-    EXPECT_EQ(sessions_lost, 1);
+    EXPECT_EQ(reconnections, 2);
     co_await send("90040007010250020005");
     EXPECT_EQ(co_await packets(1), "62:0005 ");
     co_await send("70020005");

@@ -84,9 +84,11 @@ TEST(LocalTime, ReadsTheRuleOfAFileNamedPosix) {
     write_text(directory / "posix", c.content);
     ::unlink((directory / "localtime").c_str());
     ASSERT_EQ(::symlink("posix", (directory / "localtime").c_str()), 0);
-    EXPECT_EQ(text(read_zone(directory / "localtime").local(summer)), c.local);
+    EXPECT_EQ(text(read_zone(directory / "localtime").zone.local(summer)), c.local);
   }
-  EXPECT_EQ(text(read_zone(directory / "missing").local(summer)), "2026-07-02T13:46:40");
+  EXPECT_EQ(read_zone(directory / "localtime").problem, "Failed to parse timezone file: Invalid end of tz file.");
+  EXPECT_EQ(text(read_zone(directory / "missing").zone.local(summer)), "2026-07-02T13:46:40");
+  EXPECT_EQ(read_zone(directory / "missing").problem, "Failed to check localtime symlink: No such file or directory");
 
   EXPECT_EQ(zone_footer("TZif1\nEST5\n").error(), "Unsupported tzfile version.");
   EXPECT_EQ(zone_footer("TZif2\nEST5").error(), "Invalid end of tz file.");

@@ -14,7 +14,10 @@ TEST(Utf8, ReplacesWhatIsNone) {
       {"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond the last character
       {"cut \xE2\x82", "cut \uFFFD\uFFFD"},
   };
-  for (const auto& [text, valid] : cases) EXPECT_EQ(valid_utf8(text), valid);
+  for (const auto& [text, valid] : cases) {
+    EXPECT_EQ(valid_utf8(text), valid);
+    EXPECT_EQ(is_utf8(text), text == valid);
+  }
 }
 
 }  // namespace

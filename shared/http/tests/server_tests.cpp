@@ -110,6 +110,7 @@ TEST_F(ServerTest, RefusesWhatIsNoRequest) {
   const std::pair<std::string, std::string> cases[] = {
       {"", ""},
       {"nonsense\r\n\r\n", "HTTP/1.1 400 Bad Request"},
+      {"GET /\xDD HTTP/1.1\r\n\r\n", "HTTP/1.1 400 Bad Request"},
       {"GET / HTTP/1.1\r\nx: " + std::string(100'000, 'x') + "\r\n\r\n", "HTTP/1.1 431 Request Header"},
       {"POST /echo HTTP/1.1\r\ncontent-length: 1001\r\n\r\n", "HTTP/1.1 413 Payload Too Large"},
       {"POST /echo HTTP/1.1\r\ncontent-length: 10\r\n\r\nhalf", "HTTP/1.1 400 Bad Request"},

@@ -48,6 +48,7 @@ TEST(Record, NamesTheFirstFaultOfAText) {
       {R"({"port":1})", "missing field `must` at line 1 column 10"},
       {R"({"name":"x"})", "missing field `port` at line 1 column 12"},
       {R"({"port":1,"port":1})", "duplicate field `port` at line 1 column 16"},
+      {R"({"name":null,"port":1,"name":null})", "duplicate field `name` at line 1 column 28"},
       {R"({"port":"1"})", "invalid type: string \"1\", expected u64 at line 1 column 11"},
       {R"({"port":[)", "invalid type: sequence, expected u64 at line 1 column 9"},
       {R"({"Port":tru})", "expected ident at line 1 column 12"},
@@ -226,6 +227,7 @@ TEST(Choice, NamesItsVariantBeside) {
        "invalid type: integer `5`, expected unit variant Event::Stop at line 1 column 23"},
       {R"({"data":[1,2],"kind":"Trigger"})", "invalid length 2, expected 1 element in sequence at line 1 column 30"},
       {R"({"data":5,"data":5})", "duplicate field `data` at line 1 column 16"},
+      {R"({"kind":2,"data":"t"})", "expected value at line 1 column 9"},
       {R"({"data":[5,],"kind":"Stop"})", "trailing comma at line 1 column 12"},
   });
   expect_from_tree<Event<1>>({
@@ -239,6 +241,11 @@ TEST(Choice, NamesItsVariantBeside) {
       {R"([1,null])", "invalid type: integer `1`, expected variant identifier"},
   });
 }
+
+struct Outer : std::variant<Event<1>> {
+  using variant::variant;
+};
+constexpr auto describe(As<Outer>) { return choice<Outer>("Outer", adjacent("kind", "data"), "Inner"); }
 
 struct Remote : std::variant<Row, Stop> {
   using variant::variant;
@@ -272,6 +279,12 @@ struct Priority : std::variant<std::int16_t, Order> {
   using variant::variant;
 };
 constexpr auto describe(As<Priority>) { return choice<Priority>("Prio", untagged, "Number", "Name"); }
+
+TEST(Choice, CountsItsVariantsWhereTheyAreHeld) {
+  // The content comes before its tag, so that what lies in it is held back.
+  const std::string text = R"({"data":{"kind":2,"data":"t"},"kind":"Inner"})";
+  EXPECT_EQ(from_text<Outer>(text), R"({"kind":"Inner","data":{"kind":"Text","data":"t"}})");
+}
 
 TEST(Choice, TriesItsVariantsInTurn) {
   expect_from_text<std::vector<Priority>>({

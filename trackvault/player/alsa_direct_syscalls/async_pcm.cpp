@@ -6,16 +6,17 @@ using audio_common::Task;
 namespace asio = audio_common::asio;
 
 Task<std::expected<void, std::errc>> AsyncPcm::write(const std::int16_t* samples, std::size_t frames, int channels) {
-  while (frames > 0) {
+  for (;;) {
     const auto written = stream_.writei_frames(samples, frames);
     if (written) {
       samples += *written * static_cast<std::size_t>(channels);
       frames -= *written;
-    } else if (written.error() == std::errc::resource_unavailable_try_again) {
-      co_await readiness_.async_wait(asio::posix::stream_descriptor::wait_write, asio::use_awaitable);
-    } else {
+      if (frames == 0) break;
+    } else if (written.error() != std::errc::resource_unavailable_try_again) {
       co_return std::unexpected(written.error());
     }
+    // Also after a part: a full device has room for a frame or two again at once, and for ever.
+    co_await readiness_.async_wait(asio::posix::stream_descriptor::wait_write, asio::use_awaitable);
   }
   co_return std::expected<void, std::errc>();
 }

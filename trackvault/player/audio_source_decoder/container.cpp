@@ -44,18 +44,17 @@ void prepare_library() {
 // The library joins the values of a tag that occurs more than once by ";", but the last one counts. It
 // stands in the file's beginning as "KEY=value" behind its length; a ";" of the value's own doesn't.
 std::string_view last_value(std::string_view joined, std::string_view key, std::string_view beginning) {
-  for (std::size_t i = joined.find(';'); i != std::string_view::npos; i = joined.find(';', i + 1)) {
-    const std::string_view value = joined.substr(i + 1);
-    const auto length = static_cast<std::uint32_t>(key.size() + 1 + value.size());
-    for (std::size_t at = beginning.find(value); at != std::string_view::npos; at = beginning.find(value, at + 1)) {
-      if (at < key.size() + 5 || beginning[at - 1] != '=') continue;
-      const std::string_view entry = beginning.substr(at - key.size() - 5);
-      std::uint32_t stated = 0;
-      std::memcpy(&stated, entry.data(), sizeof stated);
-      if (stated == length && av_strncasecmp(entry.data() + 4, key.data(), key.size()) == 0) return value;
-    }
+  std::string_view last = joined;
+  for (std::size_t at = beginning.find('='); at != std::string_view::npos; at = beginning.find('=', at + 1)) {
+    if (at < key.size() + 4 || av_strncasecmp(&beginning[at - key.size()], key.data(), key.size()) != 0) continue;
+    std::uint32_t length = 0;
+    std::memcpy(&length, &beginning[at - key.size() - 4], sizeof length);
+    if (length <= key.size() || length - key.size() > beginning.size() - at) continue;
+    const std::string_view value = beginning.substr(at + 1, length - key.size() - 1);
+    const std::size_t before = joined.size() - value.size() - 1;  // where its ";" would be
+    if (value.size() < joined.size() && joined[before] == ';' && joined.ends_with(value)) last = value;
   }
-  return joined;
+  return last;
 }
 
 std::optional<std::string> tag(const AVFormatContext& format, const AVStream& stream, const char* key,

@@ -1,6 +1,7 @@
 // From a source's sample rate to the sound card's 48,000 frames a second, by a cubic through the four
-// samples around each output frame. Positions are counted in whole numbers, so that a stream that runs
-// for months drifts by nothing. Used on the decoder's thread only.
+// samples around each output frame. Above that rate a low-pass is folded into the cubic, since what the
+// card can't play would come back as noise. Positions are counted in whole numbers, so that a stream that
+// runs for months drifts by nothing. Used on the decoder's thread only.
 #pragma once
 
 #include <algorithm>
@@ -37,17 +38,19 @@ class Resampler {
   void finish(std::vector<StereoFrame>& out);
 
  private:
-  using Weights = std::array<float, 4>;
-
   void interpolate(std::vector<StereoFrame>& out, std::uint64_t most);
+  template <class Weigh>
+  void interpolate_by(Weigh weigh, std::vector<StereoFrame>& out, std::uint64_t most);
 
   const int source_rate_;
   const std::size_t whole_step_;             // source frames between two output frames
-  std::size_t part_step_ = 0;                // the rest, in places of weights_
-  std::vector<Weights> weights_;             // for every place between two source frames where an output frame can lie
+  std::size_t part_step_ = 0;                // the rest, in places
+  std::size_t places_ = 0;                   // between two source frames, where an output frame can lie
+  std::size_t taps_ = 4;                     // source frames that an output frame is made of
+  std::vector<float> weights_;               // taps_ for every place
   std::array<std::vector<float>, 2> sides_;  // what later output still needs, and the new block
-  std::size_t position_ = 1;                 // in sides_, of the source frame at or before the next output frame
-  std::size_t part_ = 0;                     // how far behind it, in places of weights_
+  std::size_t first_ = 0;                    // in sides_, of the source frames of the next output frame
+  std::size_t place_ = 0;                    // of the next output frame
   std::uint64_t taken_ = 0, given_ = 0;      // frames
 };
 

@@ -140,6 +140,14 @@ TEST_F(Player, PlaysAgainAfterItHadNothingToPlay) {
   EXPECT_EQ(events_until(stopped), (std::vector<std::string>{pending, playing, stopped}));
 }
 
+TEST_F(Player, TakesItsTimeOverFilesWithoutASound) {
+  items_ = {item(counting_file("empty.wav", 0, 0), 1)};
+  const auto begin = std::chrono::steady_clock::now();
+  command(PlayParams{});
+  EXPECT_EQ(events_until(stopped), (std::vector<std::string>{R"({"DizoSourceName":"bar"})", pending, stopped}));
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+}
+
 TEST_F(Player, SkipsAndStopsAtOnce) {
   // Hours of silence that take no room on the disk.
   const std::string endless = counting_file("endless.wav", 0, 0);

@@ -1,6 +1,7 @@
 // The output's kernel calls against the sound card for machines without one, which is linked in.
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -63,7 +64,9 @@ TEST_F(SoundCard, PlaysEveryFrameHoweverFewOrMany) {
   config.subdevice = 4;
   config.channel_layout = ChannelLayout::Mono;
   const auto many = ramp(60'000);  // more than the buffer holds: has to wait for room
+  const std::clock_t before = std::clock();
   audio_common::run(loop_, play(config, many, 1));
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10);  // of processor time: waiting takes none
   EXPECT_EQ(played(4), many);
 }
 

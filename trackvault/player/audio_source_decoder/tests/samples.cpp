@@ -46,6 +46,16 @@ TEST(Resampler, KeepsLengthAndToneWhateverTheBlocks) {
   EXPECT_EQ(resample(44100, std::vector<float>(1000), 1024).size(), 1088u);
 }
 
+TEST(Resampler, LeavesOutWhatTheSoundCardCannotPlay) {
+  std::vector<float> ultrasound(96000);
+  for (std::size_t i = 0; i < ultrasound.size(); ++i) {
+    ultrasound[i] = static_cast<float>(0.9 * std::sin(2 * std::numbers::pi * 40000 / 96000 * static_cast<double>(i)));
+  }
+  const auto out = resample(96000, ultrasound, 1024);
+  const auto loudest = std::ranges::max(std::span(out).subspan(100, out.size() - 200), {}, &StereoFrame::left);
+  EXPECT_LT(loudest.left, 33);  // -60 dB
+}
+
 TEST(PacketDuration, ComesFromTheContainerElseFromTheOpusPacket) {
   const auto opus = [](std::initializer_list<int> bytes) {
     std::vector<std::byte> packet;

@@ -1,0 +1,47 @@
+"""The main road, from a schedule to sound: the scheduler and the store with its player, as an installer sets them up."""
+
+import datetime
+import time
+import uuid
+
+import test_store
+from harness import eventually, main
+
+
+class MainRoad(test_store.StoreTest):
+    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service', 'trackvault.socket', 'trackvault.service']}
+
+    def test_plays_while_it_is_scheduled(self):
+        library = str(uuid.uuid4())
+        self.call('db/tracklists', 'create', {'id': library, 'data': {
+            'tags': {'Specific': [library]}, 'library': True, 'rows': [], 'defaultOrder': 'Linear'}})
+        self.upload(test_store.sound(10, 1111))
+        self.upload(test_store.sound(10, 2222), tag=library)
+        self.call('db/players', 'create', {'id': 'shop', 'data': {}})
+        eventually(lambda: self.site.calls('Register'))
+
+        start = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=3)
+        end = start + datetime.timedelta(seconds=5)
+        interval = {'start': start.time().isoformat(), 'end': end.time().isoformat()}
+        self.site.expect('cuecaster', 'PUT', '/configuration/schedules/evening', {
+            'niceName': 'Evening', 'owner': 'shop', 'enabled': True,
+            'applyTo': [{'service': 'trackvault', 'schedulableInstance': 'shop'}],
+            'entries': {'entry': {'activityIds': [library], 'defaultIndex': 0, 'events': {
+                'AbsoluteEvents': {'event': {'Interval': interval}}}}}})
+
+        recording = self.site.directory / 'sound/subdevice-0.wav'
+        eventually(lambda: recording.exists() and self.played(2222))
+        self.assertTrue(0 <= time.time() - start.timestamp() < 2, time.time() - start.timestamp())
+
+        def silent():
+            size = recording.stat().st_size
+            time.sleep(0.5)
+            return recording.stat().st_size == size
+        eventually(silent)
+        silent_since = recording.stat().st_mtime - end.timestamp()
+        self.assertTrue(0 <= silent_since < 2, silent_since)
+        self.assertFalse(self.played(1111))
+
+
+if __name__ == '__main__':
+    main()
