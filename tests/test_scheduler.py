@@ -1,13 +1,14 @@
-"""The scheduler's main road: a schedule put over the API reaches its service through the broker, whatever was killed before."""
+"""The scheduler: a schedule put over the API reaches its service through the broker, whatever was killed before."""
 
 import datetime
 import time
 
-from harness import LOCAL_BROKER, SiteTest, main
+from harness import EXTERNAL_BROKER, SiteTest, main
 
 TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
 CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
-                'intervalStates': {'music': {'niceName': None, 'type': 'library', 'belongsTo': 'mainMusicPlayer', 'owner': 'shop'}}}
+                'intervalStates': {
+                    'music': {'niceName': None, 'type': 'library', 'belongsTo': 'mainMusicPlayer', 'owner': 'shop'}}}
 
 
 def schedule(activity, event):
@@ -16,7 +17,7 @@ def schedule(activity, event):
 
 
 class Scheduler(SiteTest):
-    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service'], 'environment': {'POSTWIRE_BROKER_FILE': '/run/site/external'}}
+    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service']}
 
     def setUp(self):
         self.topics = f'site/{self.site.id}/scheduling'
@@ -44,7 +45,8 @@ class Scheduler(SiteTest):
     def test_state_outlives_broker_and_scheduler(self):
         self.put('day', 'music', {'Interval': {'start': '00:00', 'end': '23:59:59'}})
         on = {'mainMusicPlayer': {'music': {'scheduleId': 'day', 'scheduleEntryId': 'entry'}}}
-        for harm in [lambda: None, lambda: self.site.restart_broker(keep_store=False), lambda: self.site.kill('cuecaster.service')]:
+        for harm in [lambda: None, lambda: self.site.restart_broker(keep_store=False),
+                     lambda: self.site.kill('cuecaster.service')]:
             harm()
             with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
                 self.assertEqual(states.next()[1], on)
@@ -52,30 +54,37 @@ class Scheduler(SiteTest):
         with self.site.subscribe(f'{self.topics}/trackvault/state') as states:
             self.assertEqual(states.next()[1], {'mainMusicPlayer': {}})
 
+    def test_configuration_can_be_read_again(self):
+        """The file holds it deeper than the request did, and readers refuse what nests too deep."""
+        def put(levels):
+            classification = '{"not":' * levels + '{"any":[]}' + '}' * levels
+            return self.site.http('cuecaster', 'PUT', '/configuration/dateClassifications/deep', classification).status
+        self.assertEqual((put(122), put(123)), (200, 400))
+        self.site.stop_unit('cuecaster.service')
+        self.site.expect('cuecaster', 'DELETE', '/configuration/dateClassifications/deep')
+
     def test_client_is_told_of_changes(self):
         with self.site.websocket('cuecaster', '/ws') as client:
             self.assertEqual([part['params']['path'].split('/')[0] for part in client.next()],
                              ['configuration', 'capabilities', 'time', 'state'])
             client.send({'jsonrpc': '2.0', 'id': 1, 'method': 'set', 'params': {
                 'path': 'configuration/schedules/night', 'body': schedule('music', {'Trigger': {'at': '03:00'}})}})
-            messages = iter(client.next, None)  # the service's capabilities may come in between
-            self.assertIn('configuration/schedules/night', (message[0]['params']['path'] for message in messages))
-            self.assertIn({'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}}, messages)
+            self.assertEqual(client.next()[0]['params']['path'], 'configuration/schedules/night')
+            self.assertEqual(client.next(), {'jsonrpc': '2.0', 'id': 1, 'result': {'status': 'ok'}})
 
     def test_center_sends_music_over_the_external_broker(self):
-        topics = f'site/{self.site.id}'
-        (self.site.directory / 'run/site/external').write_text(f'/run/{LOCAL_BROKER}')  # the site's own broker plays its part
-        with self.site.subscribe(f'{topics}/event/scheduler/configuration', f'{topics}/error/settings') as events:
+        site = f'site/{self.site.id}'
+        with self.site.subscribe(f'{site}/event/scheduler/configuration', f'{site}/error/settings',
+                                 broker=EXTERNAL_BROKER) as events:
             self.assertEqual(events.next()[1]['version'], '6')
             self.site.expect('cuecaster', 'PUT', '/configuration/allowApiCallsOverExternalMqtt', True)
             self.assertTrue(events.next()[1]['message']['allowApiCallsOverExternalMqtt'])
-            for request, error in [({'sequenceNumber': 7}, None), ('nonsense', 'Received malformed external MQTT message: ')]:
-                self.site.publish(f'{topics}/settings/center-schedule', request)
-                topic, event = events.next()
-                if error:
-                    self.assertEqual((topic, event['error'][:len(error)]), (f'{topics}/error/settings', error))
-                else:
-                    self.assertEqual(event['message']['cloudSchedulesSequenceNumber'], 7)
+            self.site.publish(f'{site}/settings/center-schedule', {'sequenceNumber': 7}, broker=EXTERNAL_BROKER)
+            self.assertEqual(events.next()[1]['message']['cloudSchedulesSequenceNumber'], 7)
+            self.site.publish(f'{site}/settings/center-schedule', 'nonsense', broker=EXTERNAL_BROKER)
+            topic, report = events.next()
+            self.assertEqual(topic, f'{site}/error/settings')
+            self.assertIn('Received malformed external MQTT message: ', report['error'])
 
 
 if __name__ == '__main__':

@@ -112,6 +112,15 @@ class Store(StoreTest):
         self.call('db/players/a', 'remove')
         eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
 
+    def test_database_can_be_read_again(self):
+        """It holds a stream deeper than the request did, and readers refuse what nests too deep."""
+        def put(levels):
+            stream = '{"url": "http://a", "proxy": {"kind": "UseDefault"}, "clientData": %s}' % ('[' * levels + ']' * levels)
+            return self.site.http('trackvault', 'PUT', f'/v1/db/streams/{uuid.uuid4()}', stream).status
+        self.assertEqual((put(124), put(125)), (201, 400))
+        self.site.stop_unit('trackvault.service')
+        self.assertEqual(len(self.read('db/streams')), 1)
+
     def test_players_are_answered_in_time(self):
         """While uploads, edits and readers of the whole state keep the store busy."""
         self.upload(*(sound(0.1, level) for level in range(1, 200)), tag='busy')

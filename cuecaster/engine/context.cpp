@@ -62,10 +62,20 @@ std::expected<void, ApiError> set_active_source_index(CuecasterContext& context,
 
 Task<std::expected<void, ApiError>> save_configuration(std::shared_ptr<const model::SchedulerConfigFile> file,
                                                        std::string path) {
-  const auto save = [&] { return audio_common::replace_file(path, json::compact(*file)); };
-  const auto saved = co_await audio_common::blocking(save);
-  if (!saved) co_return std::unexpected(audio_common::failed_to_save_file_error(path, saved.error().message()));
-  co_return std::expected<void, ApiError>();
+  const auto save = [&]() -> std::expected<void, ApiError> {
+    const std::string text = json::compact(*file);
+    // What a request held lies deeper here, and a file that nests too deep would keep the service from starting again.
+    if (auto readable = json::read<json::Value>(std::string_view(text)); !readable) {
+      json::Error& error = readable.error();
+      error.line = error.column = 0;  // in the file, not in the request
+      return std::unexpected(audio_common::parse_error(error));
+    }
+    const auto replaced = audio_common::replace_file(path, text);
+    if (!replaced) return std::unexpected(audio_common::failed_to_save_file_error(path, replaced.error().message()));
+    return {};
+  };
+  auto saved = co_await audio_common::blocking(save);
+  co_return saved;
 }
 
 }  // namespace cuecaster::engine

@@ -2,6 +2,7 @@
 
 #include <boost/asio/signal_set.hpp>
 #include <filesystem>
+#include <malloc.h>
 
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
@@ -189,6 +190,8 @@ Task<> run_until_stopped(StoreOptions options) {
 }  // namespace
 
 void run_store(StoreOptions options) {
+  // The whole state as text takes megabytes for a moment. By default the C library would keep them for the next time.
+  ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
   log::info(log_target, "Starting trackvault");
   asio::io_context loop(1);
   audio_common::Tasks tasks(loop.get_executor());

@@ -37,8 +37,18 @@ Task<Reply> get_by_json_pointer(const Request& request, const Trackvault& store)
 
 // --- streams
 
-Task<Reply> create_stream(Request& request, Trackvault& store) {
+Task<std::expected<Stream, Refusal>> read_stream(Request& request) {
   auto stream = co_await http::read_json<Stream>(request);
+  if (!stream) co_return std::unexpected(std::move(stream.error()));
+  // The database holds it deeper than its request did, and must be readable at the next start.
+  const std::string stored = "[[[" + json::compact(stream->client_data) + "]]]";
+  const auto readable = json::read<json::Value>(std::string_view(stored));
+  if (!readable) co_return std::unexpected(Refusal(http::Rejection::Kind::body_deserialize, readable.error().text));
+  co_return std::move(*stream);
+}
+
+Task<Reply> create_stream(Request& request, Trackvault& store) {
+  auto stream = co_await read_stream(request);
   if (!stream) co_return std::unexpected(std::move(stream.error()));
   const WebRadioId id{audio_common::random_uuid()};
   ApiCall call = CreateStreamParams{id, std::move(*stream)};
@@ -54,7 +64,7 @@ void remove_others(const json::Value& old, json::Value& patch) {
 }
 
 Task<Reply> put_stream(Request& request, Trackvault& store) {
-  auto stream = co_await http::read_json<Stream>(request);
+  auto stream = co_await read_stream(request);
   if (!stream) co_return std::unexpected(std::move(stream.error()));
   const std::string_view id = request.parameters[0];
   const auto uuid = audio_common::parse_uuid(id);
