@@ -6,7 +6,7 @@
 #include "cuecaster/engine/compute_events.h"
 #include "cuecaster/engine/configuration_change.h"
 #include "cuecaster/engine/json_pointer.h"
-#include "json/patch.h"
+#include "json/merge.h"
 
 namespace cuecaster::engine {
 
@@ -38,7 +38,7 @@ class Requests {
     return change_at(std::move(request.pointer), [&](json::Value& value) { value = std::move(request.body); });
   }
   Outcome operator()(MergeConfiguration& request) const {
-    return change_at(std::move(request.pointer), [&](json::Value& value) { json::merge_patch(value, request.body); });
+    return change_at(std::move(request.pointer), [&](json::Value& value) { json::merge(value, request.body); });
   }
 
   Outcome operator()(const GetConfiguration& request) const {

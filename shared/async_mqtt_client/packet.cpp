@@ -5,7 +5,7 @@
 #include <cstring>
 #include <fmt/format.h>
 
-#include "audio_common/utf8.h"
+#include "json/utf8.h"
 
 namespace async_mqtt_client {
 
@@ -60,7 +60,7 @@ std::unexpected<std::string> malformed(const Packet& packet) {
 // Brokers end the connection for ill-formed texts, control characters and non-characters.
 bool is_clean_text(std::string_view text) {
   while (!text.empty()) {
-    const auto character = audio_common::decode_utf8(text);
+    const auto character = json::decode_utf8(text);
     if (!character) return false;
     const std::uint32_t code = character->code;
     const bool control = code < 0x20 || (code >= 0x7F && code < 0xA0);

@@ -11,7 +11,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "audio_common/utf8.h"
+#include "json/utf8.h"
 
 namespace audio_common {
 
@@ -123,7 +123,7 @@ void init_logging(std::initializer_list<Directive> defaults) {
 
   Filter chosen;
   const char* const spec = std::getenv("LOG_FILTER");
-  if (spec && is_utf8(spec))
+  if (spec && json::is_utf8(spec))
     chosen = read_filter(spec);
   else
     for (const Directive& directive : defaults) chosen.set(directive.target, directive.level);

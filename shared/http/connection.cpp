@@ -7,9 +7,9 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include "audio_common/utf8.h"
 #include "http/beast_websocket.h"
 #include "http/date.h"
+#include "json/utf8.h"
 
 namespace http {
 
@@ -155,7 +155,7 @@ Task<> Connection::run() {
       const auto [fault, count] = co_await beast::http::async_read_header(socket_, buffer, parser, awaited);
       if (fault && !is_malformed(fault)) co_return;
       // Pieces of the target are stored, and what is no text would make the whole store unreadable.
-      if (fault || !audio_common::is_utf8(view(parser.get().target()))) {
+      if (fault || !json::is_utf8(view(parser.get().target()))) {
         const unsigned status = fault == beast::http::error::header_limit ? 431 : 400;
         const std::string text = head_text(empty_response(status), true, 0, clock_.wall());
         co_await write(text, {});

@@ -4,15 +4,18 @@
 #include <iterator>
 
 #include "json/blocks.h"
+#include "json/utf8.h"
 
 namespace json {
 
 namespace {
 
 bool needs_escape(unsigned char c) { return c < 0x20 || c == '"' || c == '\\'; }
+bool needs_care(unsigned char c) { return c >= 0x80 || needs_escape(c); }
 
-Block needs_escape(Block b) {
-  return reinterpret_cast<Block>(b < 0x20) | reinterpret_cast<Block>(b == '"') | reinterpret_cast<Block>(b == '\\');
+Block needs_care(Block b) {
+  return (b & 0x80) | reinterpret_cast<Block>(b < 0x20) | reinterpret_cast<Block>(b == '"') |
+         reinterpret_cast<Block>(b == '\\');
 }
 
 // Copies a text that is no longer than two words, and no shorter than one, by its overlapping ends.
@@ -28,7 +31,7 @@ Block copy_ends(char* to, std::string_view s) {
   return load_block(reinterpret_cast<const char*>(ends));
 }
 
-// False where something in it needs an escape.
+// False where something in it needs an escape or isn't ASCII.
 bool copy_plain(char* to, std::string_view s) {
   Block found{};
   if (s.size() >= sizeof(Block)) {
@@ -36,19 +39,19 @@ bool copy_plain(char* to, std::string_view s) {
     for (std::size_t i = 0; i < last; i += sizeof(Block)) {
       const Block b = load_block(s.data() + i);
       std::memcpy(to + i, &b, sizeof b);
-      found |= needs_escape(b);
+      found |= needs_care(b);
     }
     const Block b = load_block(s.data() + last);
     std::memcpy(to + last, &b, sizeof b);
-    found |= needs_escape(b);
+    found |= needs_care(b);
   } else if (s.size() >= sizeof(std::uint64_t)) {
-    found = needs_escape(copy_ends<std::uint64_t>(to, s));
+    found = needs_care(copy_ends<std::uint64_t>(to, s));
   } else if (s.size() >= sizeof(std::uint32_t)) {
-    found = needs_escape(copy_ends<std::uint32_t>(to, s));
+    found = needs_care(copy_ends<std::uint32_t>(to, s));
   } else {
     for (std::size_t i = 0; i < s.size(); ++i) {
       to[i] = s[i];
-      if (needs_escape(static_cast<unsigned char>(s[i]))) return false;
+      if (needs_care(static_cast<unsigned char>(s[i]))) return false;
     }
   }
   return !has_match(found);
@@ -73,26 +76,30 @@ void Output::put_string(std::string_view s) {
     written(to + s.size() + 1);
     return;
   }
+  // A reader refuses a whole text for one byte that is no UTF-8: a stray one must never get into a file.
+  if (!is_utf8(s)) return put_string(valid_utf8(s));
   written(to);
-  constexpr std::string_view hex = "0123456789abcdef";
-  constexpr std::string_view short_forms = "\"\"\\\\\bb\ff\nn\rr\tt";
-  for (const char c : s) {
-    if (!needs_escape(static_cast<unsigned char>(c))) {
-      put(c);
-      continue;
-    }
-    put('\\');
-    std::size_t i = 0;
-    while (i < short_forms.size() && short_forms[i] != c) i += 2;
-    if (i < short_forms.size()) {
-      put(short_forms[i + 1]);
-    } else {
-      put("u00");
-      put(hex[static_cast<unsigned char>(c) >> 4]);
-      put(hex[c & 15]);
-    }
+  while (true) {
+    const auto escaped = std::ranges::find_if(s, [](char c) { return needs_escape(static_cast<unsigned char>(c)); });
+    const std::size_t plain = static_cast<std::size_t>(escaped - s.begin());
+    put(s.substr(0, plain));
+    if (plain == s.size()) break;
+    put_escape(s[plain]);
+    s.remove_prefix(plain + 1);
   }
   put('"');
+}
+
+void Output::put_escape(char c) {
+  constexpr std::string_view hex = "0123456789abcdef";
+  constexpr std::string_view short_forms = "\"\"\\\\\bb\ff\nn\rr\tt";
+  put('\\');
+  std::size_t i = 0;
+  while (i < short_forms.size() && short_forms[i] != c) i += 2;
+  if (i < short_forms.size()) return put(short_forms[i + 1]);
+  put("u00");
+  put(hex[static_cast<unsigned char>(c) >> 4]);
+  put(hex[c & 15]);
 }
 
 }  // namespace json

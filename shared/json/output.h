@@ -47,10 +47,11 @@ class Output {
     std::memset(room(count), c, count);
     at_ += count;
   }
-  void put_string(std::string_view s);  // in quotes, escaped
+  void put_string(std::string_view s);  // in quotes, escaped; U+FFFD for bytes that are no UTF-8
 
  private:
   void grow(std::size_t size);
+  void put_escape(char c);
 
   std::string& text_;
   char* at_;

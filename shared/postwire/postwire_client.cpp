@@ -3,8 +3,8 @@
 #include <glib.h>
 
 #include "audio_common/logging.h"
-#include "audio_common/utf8.h"
 #include "json/json.h"
+#include "json/utf8.h"
 #include "platform/lib/postwire/postwire.h"
 
 namespace postwire {
@@ -40,10 +40,10 @@ void offer(void* user, PostWireEvent event, std::string_view what) {
 void on_message(const char* topic, void*, const void* payload, std::int32_t length, void* user) {
   if (!user) return;
   const auto* const bytes = static_cast<const char*>(payload);
-  offer(user,
-        Message{audio_common::valid_utf8(topic),
-                bytes && length > 0 ? std::string(bytes, static_cast<std::size_t>(length)) : ""},
-        "message");
+  offer(
+      user,
+      Message{json::valid_utf8(topic), bytes && length > 0 ? std::string(bytes, static_cast<std::size_t>(length)) : ""},
+      "message");
 }
 void on_configuration_changed(void* user) { offer(user, ConfigurationChanged{}, "settings changed"); }
 void on_status_changed(std::int32_t activated, std::int32_t connected, void* user) {

@@ -5,7 +5,7 @@
 
 #include "audio_common/logging.h"
 #include "audio_common/url.h"
-#include "trackvault/player/audio_source_decoder/tags.h"
+#include "json/utf8.h"
 
 namespace trackvault::player::m3upls {
 
@@ -109,7 +109,7 @@ std::vector<std::string> playlist_entries(std::string_view playlist) {
       if (equals == std::string_view::npos) continue;
       line = trimmed(line.substr(equals + 1));
     }
-    const auto url = audio_common::Url::parse(audio_source_decoder::valid_utf8(line));
+    const auto url = audio_common::Url::parse(json::valid_utf8(line));
     if (url && url->is_http()) entries.push_back(url->text());
   }
   return entries;

@@ -150,6 +150,7 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_file(std::string path) {
 
 Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem> item) {
   if (std::exchange(item->first_attempt, false)) feedback_.send_status(player_status::Pending{});
+  playing_is_known_ = false;  // the store was told that it waits or fails
   if (item->wait_before_retry) co_await surroundings_.clock.sleep(long_wait);
   if (item->wait_on_ladder) co_await item->ladder.wait();
 
@@ -202,11 +203,16 @@ Task<> PlaybackTask::play_block(const Block& block) {
   for (;;) {
     if (!pcm_) co_await open_pcm();
     const auto written = co_await pcm_->write(samples, block.size(), mono ? 1 : 2);
-    if (written) co_return;
+    if (written) co_return report_playing();
     log::warn(log_target, "ALSA error {}. Attempting recovery.", std::make_error_code(written.error()).message());
     feedback_.send_status(player_status::Error{PlayerErrorClass::SoundOutputTemporaryIssue});
     pcm_.reset();
   }
+}
+
+// When the card is opened, and after a wait or a failure that it stayed open over.
+void PlaybackTask::report_playing() {
+  if (!std::exchange(playing_is_known_, true)) feedback_.send_status(player_status::Playing{});
 }
 
 Task<> PlaybackTask::open_pcm() {
@@ -214,7 +220,8 @@ Task<> PlaybackTask::open_pcm() {
     auto opened = co_await alsa_direct_syscalls::open_playback_pcm(surroundings_.pcm_config);
     if (opened) {
       pcm_ = std::move(*opened);
-      feedback_.send_status(player_status::Playing{});
+      playing_is_known_ = false;
+      report_playing();
       co_return;
     }
     if (opened.error().code != std::errc::device_or_resource_busy) {

@@ -79,12 +79,14 @@ class PlaybackTask {
   audio_common::Task<Attempt> play_decoded(StreamItem* stream);
   audio_common::Task<> play_block(const Block& block);
   audio_common::Task<> open_pcm();
+  void report_playing();
 
   Surroundings& surroundings_;
   Feedback& feedback_;
   bool ended_ = false;
   audio_common::Channel<Skip> skips_;
   std::unique_ptr<alsa_direct_syscalls::AsyncPcm> pcm_;
+  bool playing_is_known_ = false;  // to the store
 
   // The attempt at the current item.
   std::unique_ptr<DecodingThread> decoder_;

@@ -197,6 +197,8 @@ void run_store(StoreOptions options) {
   audio_common::Tasks tasks(loop.get_executor());
   tasks.spawn(run_until_stopped(std::move(options)));
   loop.run();
+  // Its threads end before the libraries that they used.
+  audio_common::blocking_pool().join();
   const auto released = release_storage_area();
   if (!released) log::warn(log_target, "Failed to release storage area: {}", released.error());
   log::info(log_target, "Main loop stopped. Exiting trackvault.");

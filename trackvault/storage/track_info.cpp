@@ -11,8 +11,8 @@
 
 #include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
-#include "audio_common/utf8.h"
 #include "json/json.h"
+#include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/file_info.h"
 #include "trackvault/storage/storage_root.h"
 
@@ -79,9 +79,9 @@ bool is_audio_file(const fs::path& path) {
 
 void collect_audio_files(const fs::path& path, std::vector<std::string>& files) {
   const std::string text = path.string();
-  if (audio_common::valid_utf8(text) != text) {
+  if (json::valid_utf8(text) != text) {
     log::warn("tk_file_indexing::notify_index", "Failed to parse {} path_buf as str while preloading tracks",
-              json::compact(audio_common::valid_utf8(text)));
+              json::compact(json::valid_utf8(text)));
     return;
   }
   std::error_code error;

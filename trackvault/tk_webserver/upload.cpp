@@ -6,8 +6,8 @@
 
 #include "audio_common/files.h"
 #include "audio_common/logging.h"
-#include "audio_common/utf8.h"
 #include "http/multipart.h"
+#include "json/utf8.h"
 #include "trackvault/storage/reserved_folder.h"
 
 namespace trackvault::tk_webserver {
@@ -47,7 +47,7 @@ ApiError error_of(const UploadDirResult& refused) {
 // "filename*" is taken as it stands, without its charset.
 std::optional<std::string> client_file_name(const http::Headers& part) {
   const auto disposition = part.find("content-disposition");
-  if (!disposition || audio_common::valid_utf8(*disposition) != *disposition) return std::nullopt;
+  if (!disposition || json::valid_utf8(*disposition) != *disposition) return std::nullopt;
   auto extended = http::header_parameter(*disposition, "filename*");
   if (!extended) return http::header_parameter(*disposition, "filename");
   for (const std::string_view charset : {"UTF-8''", "utf-8''"}) {

@@ -13,6 +13,7 @@ extern "C" {
 #include <limits>
 #include <mutex>
 
+#include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
 
@@ -62,7 +63,7 @@ std::optional<std::string> tag(const AVFormatContext& format, const AVStream& st
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
     const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
-    if (entry) return valid_utf8(last_value(entry->value, key, beginning));
+    if (entry) return json::valid_utf8(last_value(entry->value, key, beginning));
   }
   return std::nullopt;
 }

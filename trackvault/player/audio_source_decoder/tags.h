@@ -3,7 +3,6 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace trackvault::player::audio_source_decoder {
 
@@ -12,8 +11,5 @@ struct Tags {
 
   bool operator==(const Tags&) const = default;
 };
-
-// The text with U+FFFD in the place of every byte that is no UTF-8: files and stations write what they like.
-std::string valid_utf8(std::string_view text);
 
 }  // namespace trackvault::player::audio_source_decoder

@@ -203,7 +203,8 @@ TEST_F(Player, FindsAStationBehindItsPlaylistAndPlaysWhatItSends) {
   station.answer("/radio.pls", "Content-Type: audio/x-scpls\r\n", "[playlist]\nFile1=" + station.url("/live") + "\n");
   station.answer("/live", "Content-Type: audio/mpeg\r\nicy-metaint: 30000\r\n",
                  sound.substr(0, 30000) + title + sound.substr(30000));
-  items_ = {fmt::format(R"({{"Stream":{{"url":"{}","auth":null,"proxy":null}}}})", station.url("/radio.pls"))};
+  items_ = {item(counting_file("a.wav", 0, 100), 1),
+            fmt::format(R"({{"Stream":{{"url":"{}","auth":null,"proxy":null}}}})", station.url("/radio.pls"))};
   command(PlayParams{});
 
   const std::string lost = R"({"Status":{"reason":"WebRadioStreamConnectivityTemporaryIssue","status":"Error"}})";
@@ -215,9 +216,9 @@ TEST_F(Player, FindsAStationBehindItsPlaylistAndPlaysWhatItSends) {
   const std::string reason =
       R"x({"StreamingStatus":{"data":"FetchEncodedAudio(\"stream ended\", false)","kind":"Error"}})x";
   EXPECT_EQ(events,
-            (std::vector<std::string>{R"({"DizoSourceName":"bar"})", pending, pending, streaming("ParsingPlaylist"),
-                                      streaming("Connecting"), streaming("Buffering"), playing, streaming("Playing"),
-                                      streaming("BadQuality"), reason, lost}));
+            (std::vector<std::string>{R"({"DizoSourceName":"bar"})", pending, playing, pending,
+                                      streaming("ParsingPlaylist"), streaming("Connecting"), streaming("Buffering"),
+                                      playing, streaming("Playing"), streaming("BadQuality"), reason, lost}));
 }
 
 TEST(Playlist, GivesItsAbsoluteHttpAddresses) {

@@ -1,8 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "audio_common/utf8.h"
+#include "json/json.h"
+#include "json/utf8.h"
 
-namespace audio_common {
+namespace json {
 namespace {
 
 TEST(Utf8, ReplacesWhatIsNone) {
@@ -17,8 +18,9 @@ TEST(Utf8, ReplacesWhatIsNone) {
   for (const auto& [text, valid] : cases) {
     EXPECT_EQ(valid_utf8(text), valid);
     EXPECT_EQ(is_utf8(text), text == valid);
+    EXPECT_EQ(compact(std::string(text)), '"' + std::string(valid) + '"');
   }
 }
 
 }  // namespace
-}  // namespace audio_common
+}  // namespace json

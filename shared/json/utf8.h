@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-namespace audio_common {
+namespace json {
 
 struct Character {
   std::uint32_t code;
@@ -20,4 +20,4 @@ bool is_utf8(std::string_view text);
 // The text with U+FFFD in the place of every byte that is no UTF-8.
 std::string valid_utf8(std::string_view text);
 
-}  // namespace audio_common
+}  // namespace json

@@ -1,6 +1,6 @@
-#include "audio_common/utf8.h"
+#include "json/utf8.h"
 
-namespace audio_common {
+namespace json {
 
 std::optional<Character> decode_utf8(std::string_view text) {
   if (text.empty()) return std::nullopt;
@@ -40,4 +40,4 @@ std::string valid_utf8(std::string_view text) {
   return valid;
 }
 
-}  // namespace audio_common
+}  // namespace json
