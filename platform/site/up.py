@@ -80,7 +80,8 @@ def main():
 
 
 if __name__ == '__main__':
-    signal.signal(signal.SIGTERM, signal.default_int_handler)
+    for end in signal.SIGTERM, signal.SIGINT:  # a script's background job starts with the second one ignored
+        signal.signal(end, signal.default_int_handler)
     try:
         main()
         sys.exit('The site has ended by itself: see build/site/log/site.log')

@@ -24,11 +24,10 @@ class BeastWebSocket final : public WebSocket {
   }
 
   Task<bool> accept(const Request& request) {
-    // The connection has taken the request off the socket already: it is written again for the handshake.
-    std::string text = request.method + " " + request.path + " HTTP/1.1\r\n";
-    for (const auto& [name, value] : request.headers) text.append(name).append(": ").append(value).append("\r\n");
-    text += "\r\n";
-    const auto [fault] = co_await stream_.async_accept(asio::buffer(text), awaited);
+    // Beast's own reading of a request stops at 1.5 KB, and cookies alone can be longer.
+    boost::beast::http::request<boost::beast::http::empty_body> head(boost::beast::http::verb::get, request.path, 11);
+    for (const auto& [name, value] : request.headers) head.insert(name, value);
+    const auto [fault] = co_await stream_.async_accept(head, awaited);
     co_return !fault;
   }
 

@@ -10,7 +10,7 @@ struct Settings {
   std::uint32_t port;
 };
 constexpr auto describe(json::As<Settings>) {
-  return json::record("struct Settings", json::closed, json::member("port", &Settings::port));
+  return json::record("Settings", json::closed, json::member("port", &Settings::port));
 }
 
 TEST(ApiError, ClassifiesWhatTheJsonReaderSays) {

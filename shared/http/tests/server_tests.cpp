@@ -245,7 +245,9 @@ TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
 TEST_F(ServerTest, WebSocketsRunUntilTheServerStops) {
   const std::string handshake =
       "GET /ws HTTP/1.1\r\nhost: h\r\nconnection: keep-alive, Upgrade\r\nupgrade: WebSocket\r\n"
-      "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
+      "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+      "cookie: a=" +
+      std::string(5000, 'a') + "\r\n\r\n";
   std::string old = handshake;
   old.replace(old.find("13"), 2, "12");
   EXPECT_NE(talk(old).find("Invalid request header \"sec-websocket-version\""), std::string::npos);
