@@ -17,7 +17,7 @@ struct JsonRpcMalformedWithId {
   std::uint32_t id;
 };
 constexpr auto describe(json::As<JsonRpcMalformedWithId>) {
-  return json::record("struct JsonRpcMalformedWithId", json::open, json::member("id", &JsonRpcMalformedWithId::id));
+  return json::record("JsonRpcMalformedWithId", json::open, json::member("id", &JsonRpcMalformedWithId::id));
 }
 
 std::string reply_text(std::string key, json::Value outcome, json::Value id) {

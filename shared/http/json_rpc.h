@@ -23,7 +23,7 @@ struct Params {
   json::Value body;  // null when absent
 };
 constexpr auto describe(json::As<Params>) {
-  return json::record("struct Params", json::closed, json::member("path", &Params::path),
+  return json::record("Params", json::closed, json::member("path", &Params::path),
                       json::member("body", &Params::body, json::defaulted));
 }
 
@@ -35,7 +35,7 @@ struct JsonRpc {
   Params params;
 };
 constexpr auto describe(json::As<JsonRpc>) {
-  return json::record("struct JsonRpc", json::closed, json::member("jsonrpc", &JsonRpc::jsonrpc),
+  return json::record("JsonRpc", json::closed, json::member("jsonrpc", &JsonRpc::jsonrpc),
                       json::member("id", &JsonRpc::id), json::member("method", &JsonRpc::method),
                       json::member("params", &JsonRpc::params));
 }
