@@ -22,7 +22,7 @@ struct SiteSettings {
   bool is_leader = false;
 };
 constexpr auto describe(json::As<SiteSettings>) {
-  return json::record("struct SiteSettings", json::open, json::member("siteId", &SiteSettings::site_id),
+  return json::record("SiteSettings", json::open, json::member("siteId", &SiteSettings::site_id),
                       json::member("mqttBrokerHost", &SiteSettings::mqtt_broker_host),
                       json::member("mqttBrokerPort", &SiteSettings::mqtt_broker_port),
                       json::member("mqttPsk", &SiteSettings::mqtt_psk),
