@@ -88,6 +88,16 @@ TEST(Days, AJumpOfTheClockSendsStatesAndNoTriggers) {
   }
 }
 
+TEST(Days, AVirtualClockStopsAtTheEndOfTheCalendar) {
+  Scheduler scheduler("2025-03-01T09:00",
+                      shop(R"("m":)" + entry("m", interval("09:00", "23:59:59", R"(,"triggerPeriodSeconds":1)"))));
+  for (const std::int64_t rate : {INT64_MAX, INT64_MIN}) {
+    scheduler.context().time_source = model::VirtualTime{at("2025-03-01T09:00"), rate};
+    for (int i = 0; i < 3; ++i) tick(scheduler.context());
+    EXPECT_EQ(scheduler.sent(), "silence; ");
+  }
+}
+
 TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
   // Six schedules that fire every second are too much; on Saturday there are none.
   auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)), "08:00", "19:03");
