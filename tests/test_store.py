@@ -69,6 +69,22 @@ class Store(StoreTest):
         self.call('db/players/a', 'remove')
         eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
 
+    def test_removed_players_can_be_made_again(self):
+        """At once, while the device is still stopping their processes."""
+        self.upload(sound(2, 1111))
+        for name in 'first', 'second':
+            self.call('db/players', 'create', {'id': name, 'data': {}})
+        self.schedule('second', 'music')
+        self.wait_for_player('second', 'Playing')
+        self.site.fault('StopService', delay=0.5)
+        for name in 'first', 'second':
+            self.call(f'db/players/{name}', 'remove')
+        for name in 'first', 'second':
+            self.call('db/players', 'create', {'id': name, 'data': {}})
+        self.schedule('second', 'music')
+        self.wait_for_player('second', 'Playing')
+        self.site.fault('StopService')
+
     def test_database_can_be_read_again(self):
         """It holds a stream deeper than the request did, and readers refuse what nests too deep."""
         def put(levels):

@@ -26,9 +26,7 @@ bool applies_to(const EventSource& source, std::string_view instance) {
                              [&](const auto& target) { return target.schedulable_instance == instance; });
 }
 
-bool is_same_entry(const EventSource& a, const EventSource& b) {
-  return a.schedule_id == b.schedule_id && a.schedule_entry_id == b.schedule_entry_id;
-}
+ScheduledBy entry_of(const EventSource& source) { return {source.schedule_id, source.schedule_entry_id}; }
 
 void send_trigger(const EventSource& source, Ipc& ipc) {
   for (const model::ApplyTo& target : source.apply_to) {
@@ -107,111 +105,121 @@ bool Executor::process(const DateTime& now, Ipc* ipc, const Executor* previous) 
     fallback_deadline_.reset();
     has_changed |= apply_fallback();
   }
+  if (has_changed) update_states();
   processed_until_ = now;
   return has_changed;
 }
 
 void Executor::begin_interval(const Source& source, const Executor* previous) {
-  const bool is_fallback = applies_to(*source, fallback_player);
-  std::optional<std::uint64_t> index = source->default_index;
-  if (applies_to(*source, model::music_state_id)) {
-    activity_index_ = index = source_to_begin_with(*source, previous);
-    music_ = source;
+  const ScheduledBy by = entry_of(*source);
+  Ongoing& entry = ongoing_[by];
+  entry.source = source;
+  entry.index = source->default_index;
+  entry.is_music = applies_to(*source, model::music_state_id);
+  entry.is_fallback = applies_to(*source, fallback_player);
+  entry.number = ++begun_;
+  ++entry.intervals;
+  if (entry.is_music) {
+    if (previous) entry.index = previous->source_to_go_on_with(*source);
     fallback_deadline_ = std::max(fallback_deadline_.value_or(processed_until_), processed_until_ + grace);
-  } else if (is_fallback) {
+  } else if (entry.is_fallback) {
+    entry.index.reset();  // only apply_fallback switches it on
     if (!fallback_deadline_) fallback_deadline_ = processed_until_;
-    fallback_ = source;
   }
-  if (!index) return;
-  if (*index >= source->activity_ids.size()) {
+  if (entry.index && *entry.index >= source->activity_ids.size()) {
     log::warn(log_target, "Failed to process event: Could not resolve activity id from index");
-  } else if (is_fallback) {
-    disable(*source);  // only apply_fallback switches it on
-  } else {
-    enable(*source, *index);
   }
 }
 
-// Takes away what this entry had switched on; what another entry has on at the same place stays.
 void Executor::end_interval(const EventSource& source) {
-  if (music_ && is_same_entry(*music_, source)) {
-    music_.reset();
-    activity_index_.reset();
-  }
-  if (fallback_ && is_same_entry(*fallback_, source)) fallback_.reset();
-  disable(source);
+  const auto entry = ongoing_.find(entry_of(source));
+  if (entry != ongoing_.end() && --entry->second.intervals == 0) ongoing_.erase(entry);
 }
 
-std::optional<std::uint64_t> Executor::source_to_begin_with(const EventSource& music, const Executor* previous) const {
-  if (!previous || !previous->music_ || !is_same_entry(*previous->music_, music)) return music.default_index;
-  if (!previous->activity_index_) return std::nullopt;
-  const auto& before = previous->music_->activity_ids;
-  if (*previous->activity_index_ >= before.size()) return music.default_index;
-  const auto chosen = std::ranges::find(music.activity_ids, before[*previous->activity_index_]);
-  if (chosen == music.activity_ids.end()) return music.default_index;
-  return chosen - music.activity_ids.begin();
+// The source that was chosen while the same entry was on, if the entry still has it.
+std::optional<std::uint64_t> Executor::source_to_go_on_with(const EventSource& music) const {
+  const auto before = ongoing_.find(entry_of(music));
+  if (before == ongoing_.end()) return music.default_index;
+  const auto& [source, chosen] = std::tie(before->second.source, before->second.index);
+  if (!chosen) return std::nullopt;
+  if (*chosen >= source->activity_ids.size()) return music.default_index;
+  const auto found = std::ranges::find(music.activity_ids, source->activity_ids[*chosen]);
+  if (found == music.activity_ids.end()) return music.default_index;
+  return found - music.activity_ids.begin();
 }
 
-bool Executor::enable(const EventSource& source, std::uint64_t index) {
-  const ScheduledBy by{source.schedule_id, source.schedule_entry_id};
+const Executor::Ongoing* Executor::music() const {
+  const Ongoing* latest = nullptr;
+  for (const auto& [by, entry] : ongoing_)
+    if (entry.is_music && (!latest || entry.number > latest->number)) latest = &entry;
+  return latest;
+}
+
+std::optional<std::uint64_t> Executor::active_source_index() const {
+  const Ongoing* entry = music();
+  return entry ? entry->index : std::nullopt;
+}
+
+bool Executor::apply_fallback() {
+  const bool is_needed = !other_source_active_ && !fallback_deadline_ && active_source_index();
   bool has_changed = false;
-  for (const model::ApplyTo& target : source.apply_to) {
-    auto& activities = states_[target.service][target.schedulable_instance];
-    const auto [activity, is_new] = activities.try_emplace(source.activity_ids[index], by);
-    has_changed |= is_new || activity->second != by;
-    activity->second = by;
+  for (auto& [by, entry] : ongoing_) {
+    if (!entry.is_fallback || entry.is_music) continue;
+    if (!entry.source->has_action()) {
+      log::error(log_target, "Fallback schedule does not have a valid default activity id.");
+      continue;
+    }
+    const auto index = is_needed ? entry.source->default_index : std::nullopt;
+    has_changed |= std::exchange(entry.index, index) != index;
   }
   return has_changed;
 }
 
-bool Executor::disable(const EventSource& source) {
-  const ScheduledBy by{source.schedule_id, source.schedule_entry_id};
-  std::size_t count = 0;
-  for (const model::ApplyTo& target : source.apply_to) {
-    auto& activities = states_[target.service][target.schedulable_instance];
-    count += std::erase_if(activities, [&](const auto& activity) { return activity.second == by; });
+// What several entries have on at one place is on until the last of them ends.
+void Executor::update_states() {
+  for (auto& [service, instances] : states_)
+    for (auto& [instance, activities] : instances) activities.clear();
+  for (const auto& [by, entry] : ongoing_) {
+    const auto& ids = entry.source->activity_ids;
+    if (!entry.index || *entry.index >= ids.size() || (entry.is_music && entry.is_fallback)) continue;
+    for (const model::ApplyTo& target : entry.source->apply_to) {
+      const auto [on, is_new] = states_[target.service][target.schedulable_instance].try_emplace(ids[*entry.index], by);
+      if (!is_new && ongoing_.at(on->second).number < entry.number) on->second = by;
+    }
   }
-  return count > 0;
-}
-
-bool Executor::apply_fallback() {
-  if (!fallback_) return false;
-  if (!fallback_->has_action()) {
-    log::error(log_target, "Fallback schedule does not have a valid default activity id.");
-    return false;
-  }
-  const bool is_needed = !other_source_active_ && !fallback_deadline_ && activity_index_;
-  return is_needed ? enable(*fallback_, *fallback_->default_index) : disable(*fallback_);
 }
 
 std::expected<bool, ApiError> Executor::set_active_source_index(std::optional<std::uint64_t> index) {
-  if (!music_) return std::unexpected(no_ongoing_interval_error());
-  const std::uint64_t count = music_->activity_ids.size();
+  const Ongoing* ongoing = music();
+  if (!ongoing) return std::unexpected(no_ongoing_interval_error());
+  const std::uint64_t count = ongoing->source->activity_ids.size();
   if (index && *index >= count) {
     const auto value = static_cast<std::int64_t>(std::min<std::uint64_t>(*index, INT64_MAX));
     return std::unexpected(audio_common::integer_out_of_range_error(
         "activityIndex", value, 0, static_cast<std::int64_t>(std::max<std::uint64_t>(count, 1)) - 1));
   }
-  if (index && index == activity_index_) return false;
-  disable(*music_);
-  activity_index_ = index;
-  if (index) enable(*music_, *index);
+  if (index && index == ongoing->index) return false;
+  ongoing_.at(entry_of(*ongoing->source)).index = index;
   fallback_deadline_ = index ? processed_until_ + grace : processed_until_;
+  update_states();
   return true;
 }
 
 bool Executor::set_other_source_active(bool active) {
   other_source_active_ = active;
-  return apply_fallback();
+  const bool has_changed = apply_fallback();
+  if (has_changed) update_states();
+  return has_changed;
 }
 
 model::OngoingState Executor::current_state(const model::CapabilitiesByService& capabilities) const {
   model::OngoingState state;
-  state.activity_index = activity_index_;
-  if (!music_) return state;
-  state.schedule_id = music_->schedule_id;
-  state.schedule_entry_id = music_->schedule_entry_id;
-  for (const std::string& id : music_->activity_ids)
+  const Ongoing* ongoing = music();
+  if (!ongoing) return state;
+  state.activity_index = ongoing->index;
+  state.schedule_id = ongoing->source->schedule_id;
+  state.schedule_entry_id = ongoing->source->schedule_entry_id;
+  for (const std::string& id : ongoing->source->activity_ids)
     state.activities.push_back(model::describe_activity(id, capabilities));
   return state;
 }

@@ -1,6 +1,6 @@
-// The scheduling engine: carries out the events of the schedules when their time comes. It holds which activities are
-// on, and three further things about the site's music: its ongoing interval, the source chosen in it, and the fallback
-// player, which steps in when that source stays silent.
+// The scheduling engine: carries out the events of the schedules when their time comes. It holds the schedule entries
+// whose intervals are on, and what follows from them: the activities of every player. Of the site's music the user may
+// choose another source than the default one, and the fallback player steps in when that source stays silent.
 //
 // Part of the shared context, used under its lock. It waits for nothing, and sends nothing but triggers: whoever calls
 // publishes the states when they changed.
@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -46,21 +47,31 @@ class Executor {
   bool set_other_source_active(bool active);
 
   model::OngoingState current_state(const model::CapabilitiesByService& capabilities) const;
-  std::optional<std::uint64_t> active_source_index() const { return activity_index_; }
+  std::optional<std::uint64_t> active_source_index() const;
   const ServiceStates& states() const { return states_; }  // every target of the enabled schedules
   const DateTime& processed_until() const { return processed_until_; }
 
  private:
   using Source = std::shared_ptr<const model::EventSource>;
 
+  // A schedule entry while an interval of it is on.
+  struct Ongoing {
+    Source source;
+    std::optional<std::uint64_t> index;  // of the activity that it has on; of the chosen source
+    bool is_music = false;
+    bool is_fallback = false;
+    std::size_t intervals = 0;  // they may overlap
+    std::size_t number = 0;     // a later beginning has a higher one
+  };
+
   std::expected<void, ApiError> plan(Date first, Date last, const model::SchedulerConf& configuration);
   bool process(const DateTime& now, Ipc* ipc, const Executor* previous);
   void begin_interval(const Source& source, const Executor* previous);
   void end_interval(const model::EventSource& source);
-  std::optional<std::uint64_t> source_to_begin_with(const model::EventSource& music, const Executor* previous) const;
-  bool enable(const model::EventSource& source, std::uint64_t index);
-  bool disable(const model::EventSource& source);
+  std::optional<std::uint64_t> source_to_go_on_with(const model::EventSource& music) const;
+  const Ongoing* music() const;  // that began last; null pointer: none
   bool apply_fallback();
+  void update_states();
 
   std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
   Date today_;
@@ -69,9 +80,8 @@ class Executor {
   ServiceStates states_;
   DateTime processed_until_;
 
-  Source music_;  // the ongoing music; null: none
-  std::optional<std::uint64_t> activity_index_;
-  Source fallback_;                            // the ongoing interval of the fallback player; null: none
+  std::map<ScheduledBy, Ongoing> ongoing_;
+  std::size_t begun_ = 0;                      // intervals so far
   std::optional<DateTime> fallback_deadline_;  // until then a new source may take its time to play
   bool other_source_active_ = false;           // something else than the fallback is playing
 };

@@ -20,7 +20,7 @@ struct ScheduledBy {
   std::string schedule_id;
   std::string schedule_entry_id;
 
-  bool operator==(const ScheduledBy&) const = default;
+  auto operator<=>(const ScheduledBy&) const = default;
 };
 constexpr auto describe(json::As<ScheduledBy>) {
   return json::record("StateUpdateParams", json::closed, json::member("scheduleId", &ScheduledBy::schedule_id),

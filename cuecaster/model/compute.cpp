@@ -102,9 +102,10 @@ bool ComputeContext::add_triggers(const Planned& entry, std::vector<ComputedEven
     const auto length = static_cast<std::uint64_t>(seconds_between(occurrence.start, *occurrence.end));
     // A period of 0 stands in no accepted configuration, but a file may have been written by hand.
     if (period == 0 || events.size() + length / period >= most_events_of_a_day) return false;
-    for (DateTime step = occurrence.start; step <= *occurrence.end; step = step + std::chrono::seconds(period)) {
+    // Counted, since the calendar's last second has none after it.
+    for (std::uint64_t step = 0; step <= length; step += period) {
       const std::uint32_t delay = draw_delay(occurrence.trigger_delay_seconds.value_or(0), random_);
-      const DateTime time = step + std::chrono::seconds(delay);
+      const DateTime time = occurrence.start + std::chrono::seconds(step + delay);
       if (time < *occurrence.end) events.push_back({time, Kind::Trigger, entry.source});
     }
   }

@@ -82,10 +82,9 @@ bool Reader<Source>::floating(std::string_view width, void* o) {
   if (in_.peek() != Kind::number) return wrong_type(width);
   Number n;
   if (!in_.number(n)) return false;
-  const double d = n.as_double();
+  // Nothing becomes infinite: that would be written as null, which is no number to the next reader.
   constexpr double most = std::numeric_limits<T>::max();
-  constexpr T infinite = std::numeric_limits<T>::infinity();
-  *static_cast<T*>(o) = d > most ? infinite : d < -most ? -infinite : static_cast<T>(d);
+  *static_cast<T*>(o) = static_cast<T>(std::clamp(n.as_double(), -most, most));
   return true;
 }
 

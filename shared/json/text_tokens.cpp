@@ -141,10 +141,8 @@ bool TextSource::hex4(std::uint32_t& unit) {
       digit = c - 'a' + 10;
     else if (c >= 'A' && c <= 'F')
       digit = c - 'A' + 10;
-    else if (c == '"')
-      return syntax("unexpected end of hex escape", at_);
     else
-      return syntax("invalid escape", at_);
+      return syntax("unexpected end of hex escape", at_);
     unit = unit << 4 | digit;
   }
   return true;
@@ -166,7 +164,7 @@ bool TextSource::escape(std::string& out) {
 
   std::uint32_t point = 0;
   if (!hex4(point)) return false;
-  if (point >= 0xDC00 && point <= 0xDFFF) return syntax("lone leading surrogate in hex escape", at_ - 1);
+  if (point >= 0xDC00 && point <= 0xDFFF) return syntax("invalid unicode code point", at_ - 1);
   if (point >= 0xD800 && point <= 0xDBFF) {
     for (const char expected : {'\\', 'u'}) {
       if (at_ == end_) return end_of_input("EOF while parsing a string");

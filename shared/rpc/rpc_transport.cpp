@@ -82,6 +82,7 @@ Task<> RpcTransport::read() {
     std::array<unsigned char, 4> prefix;
     const auto [cut, prefix_size] =
         co_await asio::async_read(stream_, asio::buffer(prefix), asio::as_tuple(asio::use_awaitable));
+    if (cut == asio::error::eof && prefix_size == 0) co_return fail({RpcError::Kind::RecvNone, ""});
     if (cut) co_return fail(other(cut.message()));
     const std::uint32_t length = std::uint32_t{prefix[0]} << 24 | prefix[1] << 16 | prefix[2] << 8 | prefix[3];
     if (length > longest_message) co_return fail(other(fmt::format("a message of {} bytes is too long", length)));

@@ -101,19 +101,11 @@ Result<Changes> Trackvault::handle(TracklistMethod&& call) {
 }
 
 Result<Changes> Trackvault::handle(RemoveTagsParams&& call) {
-  for (const TrackId& id : call.track_ids) {
-    if (!db_.database.track(id)) return std::unexpected(resource_id_not_found_error(text(id.uuid), "tracks"));
-  }
-  Changes changes;
-  std::vector<storage::DeletedTrack> deleted;
-  for (const TrackId& id : call.track_ids) {
-    auto removed = db_.database.remove_tags(call.tags, id);
-    append(changes, std::move(removed->changes));
-    std::ranges::move(removed->tracks, std::back_inserter(deleted));
-  }
+  auto removed = db_.database.remove_tags(call.tags, call.track_ids);
+  if (!removed) return std::unexpected(std::move(removed.error()));
   players_.on_content_changed({});
-  append(changes, track_storage_->remove_tracks(deleted));
-  return changes;
+  append(removed->changes, track_storage_->remove_tracks(removed->tracks));
+  return std::move(removed->changes);
 }
 
 // --- streams

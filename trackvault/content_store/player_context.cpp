@@ -76,6 +76,7 @@ std::optional<NextItem> TracklistContext::next_item(ItemSearch& search) {
   search.rows += tracklist->rows.size();
 
   const bool shuffled = tracklist->default_order == TracklistOrder::Shuffle;
+  if (!shuffled) shuffled_indices_.clear();
   const TracklistRow* row = shuffled ? next_shuffled(tracklist->rows, search) : next_linear(tracklist->rows, search);
   if (!row) return std::nullopt;
   last_row_ = row->id;

@@ -50,8 +50,10 @@ Task<> PlayerLink::serve_connection(audio_common::Stream stream) {
   loops.push_back(link->run());
   loops.push_back(serve_requests(link));
   auto ended = audio_common::race(std::move(loops));
-  const std::size_t first = co_await std::move(ended);
-  if (first == 0 && link->end()) {
+  co_await std::move(ended);
+  if (link->end()->kind == rpc::RpcError::Kind::RecvNone) {
+    log::info(log_target, "RPC channel shut down, likely due to shutdown.");
+  } else {
     log::error(log_target, "Transport protocol or I/O error. {} Kill transport. Player should reconnect.",
                debug_text(*link->end()));
   }

@@ -87,8 +87,10 @@ std::unique_ptr<Player> SeparateProcessPlayers::create(const std::string& id) {
 }
 
 void SeparateProcessPlayers::remove(const std::string& id, std::chrono::milliseconds unregister_time) {
-  units_[id].is_wanted = false;
-  units_[id].unregister_time = unregister_time;
+  Unit& unit = units_[id];
+  unit.is_wanted = false;
+  unit.is_outdated = true;
+  unit.unregister_time = unregister_time;
   settle_soon(id);
 }
 
@@ -99,15 +101,17 @@ void SeparateProcessPlayers::settle_soon(const std::string& id) {
 Task<> SeparateProcessPlayers::settle(std::string id) {
   std::chrono::seconds pause = 1s;
   Unit& unit = units_.at(id);
-  while (unit.is_running != unit.is_wanted) {
+  while (unit.is_outdated || unit.is_running != unit.is_wanted) {
     auto turn = co_await bus_.lock();
-    const bool is_wanted = unit.is_wanted;
-    const char* const method = is_wanted ? "StartService" : "StopService";
+    const bool starts = unit.is_wanted && !unit.is_outdated;
+    const char* const method = starts ? "StartService" : "StopService";
     const auto called = co_await audio_common::blocking([&] { return call_unit_warden(id, method); });
     if (called) {
-      unit.is_running = is_wanted;
+      unit.is_running = starts;
+      if (starts) continue;
+      unit.is_outdated = false;
       const auto time = unit.unregister_time;
-      if (!is_wanted) co_await audio_common::blocking([&] { unregister_player_source(id, time); });
+      co_await audio_common::blocking([&] { unregister_player_source(id, time); });
       continue;
     }
     turn.unlock();

@@ -24,6 +24,8 @@ class SeparateProcessPlayers final : public PlayerFactory {
   struct Unit {
     bool is_wanted = false;
     bool is_running = false;
+    // The player was removed: its process ends even when the id is in use again, whose own process must connect anew.
+    bool is_outdated = false;
     bool is_being_settled = false;
     std::chrono::milliseconds unregister_time{};
   };

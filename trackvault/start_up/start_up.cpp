@@ -81,6 +81,7 @@ class Service {
     co_await make_store();
     Trackvault& trackvault = store_->trackvault;
     log::info(log_target, "Initializing player factory subsystem.");
+    log::info("trackvault::trackvault::monitor", "Create the player factory subsystem");
     need(store_->player_link.listen(player_socket));
     trackvault.spawn_players();
     log::info(log_target, "The trackvault is now able to create players. Continuing startup...");

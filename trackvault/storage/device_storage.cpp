@@ -148,13 +148,15 @@ Task<> DeviceStorage::on_card_present(std::string path) {
     card_dir_ = path;
   }
   if (is_first) publish_location();
-  if (location_ == StorageLocation::External) {
+  const bool is_in_use = location_ == StorageLocation::External;
+  if (is_in_use) {
     index_wanted_ = true;
     work_came_.notify_all();
-    auto removing = remove_copied_files(path);  // what a migration left behind
-    co_await std::move(removing);
   }
   store_.restart_scheduled_states();
+  if (!is_in_use) co_return;
+  auto removing = remove_copied_files(path);  // what a migration left behind
+  co_await std::move(removing);
 }
 
 void DeviceStorage::on_card_absent() {

@@ -109,6 +109,7 @@ Task<> DeviceStorage::index_files() {
 }
 
 Task<> DeviceStorage::find_track_files(const std::string& root) {
+  const unsigned cards_pulled = cards_pulled_;  // what was on one card isn't on the next
   auto looking = blocking([&root, names = store_.db().database.track_file_names_by_id()] {
     std::vector<TrackId> found;
     for (const auto& [id, name] : names) {
@@ -118,7 +119,7 @@ Task<> DeviceStorage::find_track_files(const std::string& root) {
   });
   const std::vector<TrackId> found = co_await std::move(looking);
   if (found.empty()) co_return write_status();
-  if (current_root() == root) tracks_came(found, {});
+  if (current_root() == root && cards_pulled_ == cards_pulled) tracks_came(found, {});
 }
 
 // False when the rest has to wait for the next indexing. The originals stay until the database that names the stored

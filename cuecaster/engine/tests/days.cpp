@@ -50,6 +50,9 @@ TEST(Days, EverythingLeavesInItsMinute) {
       // The end of one leaves on what another has switched on.
       {R"("a":)" + entry("a", interval("09:00", "11:00")) + R"(,"b":)" + entry("a", interval("10:00", "12:00")),
        "08:00", "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
+      // Also where it has begun, and ended, within the other.
+      {R"("a":)" + entry("a", interval("09:00", "12:00")) + R"(,"b":)" + entry("a", interval("10:00", "11:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
       // Over midnight, also after a start in the middle of it.
       {R"("m":)" + entry("music", moved(0, 5)), "08:00", "2025-03-01T23:00", "2025-03-02T09:00",
        "00:00 midnight; 01:00 silence; 08:00 music; "},
@@ -82,6 +85,16 @@ TEST(Days, AJumpOfTheClockSendsStatesAndNoTriggers) {
     scheduler.context().time_source = model::VirtualTime{at(to), 60};
     tick(scheduler.context());
     EXPECT_EQ(scheduler.sent(), to.ends_with("09:04") ? "gong!; " : expected) << to;
+  }
+}
+
+TEST(Days, AVirtualClockStopsAtTheEndOfTheCalendar) {
+  Scheduler scheduler("2025-03-01T09:00",
+                      shop(R"("m":)" + entry("m", interval("09:00", "23:59:59", R"(,"triggerPeriodSeconds":1)"))));
+  for (const std::int64_t rate : {INT64_MAX, INT64_MIN}) {
+    scheduler.context().time_source = model::VirtualTime{at("2025-03-01T09:00"), rate};
+    for (int i = 0; i < 3; ++i) tick(scheduler.context());
+    EXPECT_EQ(scheduler.sent(), "silence; ");
   }
 }
 
@@ -155,6 +168,20 @@ TEST_F(Music, TheUserChoosesItsSource) {
   EXPECT_EQ(choose("2"), "silence, c; ");
   EXPECT_TRUE(!scheduler.context().executor.set_other_source_active(true));
   EXPECT_EQ(scheduler.until("2025-03-01T18:00"), "18:00 silence, 18:00 silence; ");
+}
+
+// A lunch break that is shorter than the music's time before and after the opening hours.
+TEST_F(Music, OverlappingIntervalsOfOneScheduleGoOn) {
+  auto overlapping = configuration(R"(["a","b"])");
+  auto& hours = overlapping.schedules["music"].entries.at("e").events;
+  hours = from_json<model::EntryEvents>(R"({"AbsoluteEvents":{
+      "am":{"Interval":{"start":"09:00","end":"13:00"}},"pm":{"Interval":{"start":"12:00","end":"18:00"}}}})");
+  scheduler.call("set", "configuration", json::compact(overlapping));
+  scheduler.context().executor.set_other_source_active(true);
+  scheduler.until("2025-03-01T09:05");
+  EXPECT_EQ(choose("1"), "silence, b; ");
+  EXPECT_EQ(scheduler.until("2025-03-01T18:00"),
+            "12:00 silence, 12:00 a; 13:00 silence, 13:00 a; 18:00 silence, 18:00 silence; ");
 }
 
 TEST_F(Music, AChangeOfTheConfigurationKeepsTheChosenSource) {

@@ -25,10 +25,11 @@ TEST(Syntax, NamesTheFaultAndItsPlace) {
       {"trve", "expected ident at line 1 column 3"},
       {"[\n  1,\n  x]", "expected value at line 3 column 3"},
       {"\"\\x\"", "invalid escape at line 1 column 3"},
-      {"\"\\u12G4\"", "invalid escape at line 1 column 6"},
+      {"\"\\u12G4\"", "unexpected end of hex escape at line 1 column 6"},
       {"\"\\u12\"", "unexpected end of hex escape at line 1 column 6"},
       {"\"\\ud800x\"", "lone leading surrogate in hex escape at line 1 column 8"},
       {"\"\\ud800\\u0041\"", "lone leading surrogate in hex escape at line 1 column 13"},
+      {"\"\\udc00\"", "invalid unicode code point at line 1 column 7"},
       {"\"\xff\"", "invalid unicode code point at line 1 column 2"},
       {"\"\xed\xa0\x80\"", "invalid unicode code point at line 1 column 3"},
       {"\"a\tb\"", "control character (\\u0000-\\u001F) found while parsing a string at line 1 column 3"},
@@ -96,6 +97,8 @@ TEST(Numbers, FitTheirWidth) {
   EXPECT_EQ(from_text<std::int64_t>("9223372036854775808"),
             "invalid value: integer `9223372036854775808`, expected i64 at line 1 column 19");
   EXPECT_EQ(from_text<std::int16_t>("-32768"), "-32768");
+  // What a float can't hold stays a number.
+  expect_from_text<std::vector<float>>({{"[3.4028235e38,-1e39]", "[3.4028235e38,-3.4028235e38]"}});
 }
 
 TEST(Numbers, SinglePrecisionIsShortInATextAndWideInATree) {

@@ -77,7 +77,7 @@ TEST_F(StorageTest, AFileGoesWithItsLastTrack) {
   const std::string signature = *track.signature;
   const TrackId second = db().database.add_track(TrackId{audio_common::random_uuid()}, track).id;
   const auto remove = [&](const TrackId& id) {
-    const auto deletion = db().database.remove_tags(track.tags, id);
+    const auto deletion = db().database.remove_tags(track.tags, {id});
     publish_changes(storage->remove_tracks(deletion->tracks));
   };
   remove(*db().database.track_with_signature(signature) == second ? db().database.tracks().begin()->first : second);

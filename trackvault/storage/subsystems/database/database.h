@@ -81,8 +81,8 @@ class Database {
   std::set<std::string> track_file_names() const;
   std::map<TrackId, std::optional<std::string>> track_file_names_by_id() const;
   std::optional<Changes> mark_track_broken(const TrackId& id);  // empty: unknown, or marked already
-  // A track that loses its last tag is deleted.
-  Result<Deletion> remove_tags(const TagSelection& tags, const TrackId& id);
+  // A track that loses its last tag is deleted. Clients clear whole libraries this way: all tracks are one change.
+  Result<Deletion> remove_tags(const TagSelection& tags, const std::set<TrackId>& ids);
 
   // Whether the tracks' files are there is no content; the store holds it and passes it in.
   ContentChange set_tracks_available(std::span<const TrackId> ids, TrackStates& states) const;

@@ -95,25 +95,32 @@ DeletedTrack Database::take_track(Tracks::iterator track) {
   return deleted;
 }
 
-Result<Deletion> Database::remove_tags(const TagSelection& tags, const TrackId& id) {
-  const auto stored = content_.tracks.find(id);
-  if (stored == content_.tracks.end()) {
-    return std::unexpected(resource_id_not_found_error(text(id.uuid), "tracks"));
+Result<Deletion> Database::remove_tags(const TagSelection& tags, const std::set<TrackId>& ids) {
+  for (const TrackId& id : ids) {
+    if (!content_.tracks.contains(id)) return std::unexpected(resource_id_not_found_error(text(id.uuid), "tracks"));
   }
-  Track& track = changeable(stored->second);
-  track.tags.remove(tags);
+  for (const TrackId& id : ids) changeable(content_.tracks.at(id)).tags.remove(tags);
   changed();
 
   Deletion result;
   for (auto& [tracklist_id, tracklist] : content_.tracklists) {
-    if (!tracklist->tags.intersects(tags) || tracklist->tags.intersects(track.tags)) continue;
-    auto ids = take_rows(changeable(tracklist), [&](const TracklistRow& row) { return row.track_id == id; });
-    result.changes.push_back(rows_change(tracklist_id, RemoveRowsParams{std::move(ids)}));
+    if (!tracklist->tags.intersects(tags)) continue;
+    const auto is_lost = [&](const TrackId& id) { return !tracklist->tags.intersects(content_.tracks.at(id)->tags); };
+    if (std::ranges::none_of(ids, is_lost)) continue;
+    auto rows = take_rows(changeable(tracklist),
+                          [&](const TracklistRow& row) { return ids.contains(row.track_id) && is_lost(row.track_id); });
+    result.changes.push_back(rows_change(tracklist_id, RemoveRowsParams{std::move(rows)}));
   }
-  if (track.tags.empty())
-    result.tracks.push_back(take_track(stored));
-  else
-    result.changes.push_back(merge_record("tracks", text(id.uuid), tags_patch(track.tags)));
+
+  json::Object kept;
+  for (const TrackId& id : ids) {
+    const auto track = content_.tracks.find(id);
+    if (track->second->tags.empty())
+      result.tracks.push_back(take_track(track));
+    else
+      kept.set(text(id.uuid), tags_patch(track->second->tags));
+  }
+  if (!kept.empty()) result.changes.push_back(merge_at_root(in_db("tracks", std::move(kept))));
   return result;
 }
 

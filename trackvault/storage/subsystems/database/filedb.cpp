@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "audio_common/at_end.h"
 #include "audio_common/files.h"
 #include "audio_common/logging.h"
 
@@ -21,10 +22,9 @@ fs::path set_aside_path(const fs::path& path, int number) {
   return fs::path(path) += fmt::format(".unreadable-{}", number);
 }
 
-std::vector<fs::path> set_aside_files(const fs::path& path) {
+std::vector<fs::path> set_aside_files(const fs::path& path, std::error_code& error) {
   std::vector<fs::path> files;
   const std::string prefix = path.filename().string() + ".unreadable-";
-  std::error_code error;
   const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
   for (auto entry = fs::directory_iterator(folder, error); !error && entry != fs::directory_iterator();
        entry.increment(error)) {
@@ -62,7 +62,7 @@ LoadedDB load(const std::string& path) {
   if (!text) return start_without(path, text.error().message());
   auto content = json::read<FullDB>(*text);
   if (!content) return start_without(path, content.error().message());
-  return {.content = std::move(*content)};
+  return {.content = std::move(*content), .is_on_disk = true};
 }
 
 FileDB::FileDB(audio_common::asio::any_io_executor executor, std::string path, LoadedDB loaded,
@@ -71,7 +71,7 @@ FileDB::FileDB(audio_common::asio::any_io_executor executor, std::string path, L
       path_(std::move(path)),
       clock_(clock),
       writing_(std::move(executor)),
-      saved_(database.revision()),
+      saved_(loaded.is_on_disk ? database.revision() : audio_common::Snapshot()),
       unreadable_in_place_(loaded.unreadable_in_place) {}
 
 Task<std::expected<void, std::error_code>> FileDB::sync() {
@@ -98,6 +98,9 @@ Task<std::expected<void, std::error_code>> FileDB::sync() {
 }
 
 Task<> FileDB::run() {
+  const audio_common::AtEnd ending([this] {
+    if (!deleted_) log::info(log_target, "Dropping FileDB, saving to disk.");
+  });
   for (;;) {
     co_await clock_.sleep(write_interval);
     const auto written = co_await sync();
@@ -108,12 +111,16 @@ Task<> FileDB::run() {
   }
 }
 
-bool FileDB::has_set_aside_file() const { return unreadable_in_place_ || !set_aside_files(path_).empty(); }
+bool FileDB::has_set_aside_file() const {
+  std::error_code unknown;
+  return unreadable_in_place_ || !set_aside_files(path_, unknown).empty() || unknown;
+}
 
 Task<> FileDB::delete_files() {
   const auto writing = co_await writing_.lock();
   deleted_ = true;
-  std::vector<fs::path> files = set_aside_files(path_);
+  std::error_code ignored;
+  std::vector<fs::path> files = set_aside_files(path_, ignored);
   files.push_back(path_);
   for (const fs::path& file : files) {
     std::error_code error;

@@ -15,6 +15,7 @@ namespace trackvault::storage::subsystems::database {
 
 struct LoadedDB {
   FullDB content;
+  bool is_on_disk = false;  // else it is written soon: a backup of the site must find the file
   // The file couldn't be read and still stands in its place: it must be set aside before the first write.
   bool unreadable_in_place = false;
 };
@@ -37,7 +38,7 @@ class FileDB {
   // to a player needs: this waits for the disk.
   audio_common::Task<std::expected<void, std::error_code>> sync();
 
-  // Writes what has changed, every 60 s. Runs until cancelled; the store's end then awaits a last `sync`.
+  // Writes what isn't on disk, every 60 s. Runs until cancelled; the store's end then awaits a last `sync`.
   audio_common::Task<> run();
 
   // An unreadable file was set aside and is still there. Its tracks are unknown to the database, so no

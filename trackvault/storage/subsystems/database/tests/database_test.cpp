@@ -145,7 +145,7 @@ TEST(Database, ListenersEndUpWithTheWholeState) {
         if (random() % 4 == 0) listener.hear(database.delete_tracklist(list));
         break;
       case 5:
-        if (!tracks.empty()) listener.hear(*database.remove_tags(some_tags(), pick(tracks)));
+        if (!tracks.empty()) listener.hear(*database.remove_tags(some_tags(), {pick(tracks), pick(tracks)}));
         break;
       case 6:
         if (!tracks.empty()) listener.hear(database.mark_track_broken(pick(tracks)).value_or(Changes()));
@@ -189,7 +189,7 @@ TEST(Database, TracksOfOneFileAreOneTrack) {
   EXPECT_TRUE(database.add_track({}, track({"rock"})).created);
   EXPECT_TRUE(database.add_track({}, track({"rock"})).created);
 
-  const auto removed = database.remove_tags({"music", "rock"}, first);
+  const auto removed = database.remove_tags({"music", "rock"}, {first});
   ASSERT_TRUE(removed);
   EXPECT_EQ(removed->tracks, (std::vector<DeletedTrack>{{first, "s"}}));
   EXPECT_EQ(database.track_with_signature("s"), std::nullopt);

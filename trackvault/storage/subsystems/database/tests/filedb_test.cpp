@@ -43,11 +43,14 @@ class FileDBTest : public ::testing::Test {
 
 TEST_F(FileDBTest, IsOnDiskWhenSyncEnds) {
   FileDB db(io.get_executor(), path, load(path));
-  db.database.insert_player("p", {});
-  run([](FileDB& db) -> Task<> {
+  const auto sync = [](FileDB& db) -> Task<> {
     const auto written = co_await db.sync();
     EXPECT_TRUE(written);
-  }(db));
+  };
+  run(sync(db));
+  EXPECT_TRUE(fs::exists(path)) << "also a new site's content";
+  db.database.insert_player("p", {});
+  run(sync(db));
   EXPECT_EQ(json::compact(load(path).content), json::compact(db.database.content()));
   const std::string text = read(path);
   EXPECT_TRUE(text.starts_with(R"({"allowApiCallsOverExternalMqtt":false,"defaultProxy":null,"players":{"p":{)"))
