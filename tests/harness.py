@@ -72,8 +72,12 @@ class WebSocket:
 
     def __init__(self, site, service, path):
         self._loop = asyncio.new_event_loop()
-        threading.Thread(target=self._loop.run_forever, daemon=True).start()
+        threading.Thread(target=self._run, daemon=True).start()
         self._socket = self._call(self._connect(site.connect(f'{service}/httpproxy'), f'ws://localhost{path}'))
+
+    def _run(self):
+        self._loop.run_forever()
+        self._loop.close()
 
     @staticmethod
     async def _connect(connected, address):

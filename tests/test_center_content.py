@@ -6,7 +6,7 @@ import threading
 import uuid
 
 from harness import EXTERNAL_BROKER, eventually, main
-from test_store import StoreTest, sound
+from store import StoreTest, sound
 
 
 class CenterContent(StoreTest):

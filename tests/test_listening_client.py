@@ -1,9 +1,10 @@
 """An installer's evening over the store's API, seen by a client that only listens: it has to end up with the truth."""
 
+import time
 import uuid
 
-import test_store
 from harness import eventually, main
+from store import StoreTest, sound
 
 
 class Listener:
@@ -14,13 +15,12 @@ class Listener:
         self.state = socket.next()['params']['body']
 
     def catch_up(self):
-        while True:
-            try:
-                messages = self._socket.next(0.3)
-            except TimeoutError:
-                return self.state
+        """An answer comes behind all that was told before it."""
+        self._socket.send({'jsonrpc': '2.0', 'id': 1, 'method': 'nothing', 'params': {'path': ''}})
+        while 'error' not in (messages := self._socket.next()):
             for message in messages if isinstance(messages, list) else [messages]:
                 self._apply(message['method'], message['params']['path'], message['params']['body'])
+        return self.state
 
     def _apply(self, method, path, body):
         if not path:
@@ -69,7 +69,7 @@ def without_nulls(value):
     return {key: without_nulls(member) for key, member in value.items() if member is not None}
 
 
-class Evening(test_store.StoreTest):
+class Evening(StoreTest):
     maxDiff = None
 
     def test_listener_knows_everything(self):
@@ -77,7 +77,13 @@ class Evening(test_store.StoreTest):
             listener = Listener(socket)
 
             def expect_truth():
-                self.assertEqual(without_nulls(listener.catch_up()), without_nulls(self.read('')))
+                """Players also change by themselves, between the two looks."""
+                for _ in range(50):
+                    known, truth = without_nulls(listener.catch_up()), without_nulls(self.read(''))
+                    if known == truth:
+                        return
+                    time.sleep(0.1)
+                self.assertEqual(known, truth)
 
             def create(kind, data, name=None):
                 name = name or str(uuid.uuid4())
@@ -90,8 +96,8 @@ class Evening(test_store.StoreTest):
             library = str(uuid.uuid4())  # also the tag of its tracks
             tracklist = {'tags': {'Specific': [library]}, 'library': False, 'rows': [], 'defaultOrder': 'Linear'}
             create('tracklists', {**tracklist, 'library': True}, library)
-            first, second, third = self.upload(*(test_store.sound(0.5, level) for level in (11, 12, 13)), tag=library)
-            self.upload(test_store.sound(0.5, 11), tag='music')  # the same file: the track gets another tag
+            first, second, third = self.upload(*(sound(0.5, level) for level in (11, 12, 13)), tag=library)
+            self.upload(sound(0.5, 11), tag='music')  # the same file: the track gets another tag
             expect_truth()
 
             played = create('tracklists', {**tracklist, 'rows': [{'trackId': first}, {'trackId': second}]})

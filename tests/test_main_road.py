@@ -4,24 +4,24 @@ import datetime
 import time
 import uuid
 
-import test_store
 from harness import eventually, main
+from store import StoreTest, sound
 
 
-class MainRoad(test_store.StoreTest):
+class MainRoad(StoreTest):
     site_options = {'programs': ['cuecaster.socket', 'cuecaster.service', 'trackvault.socket', 'trackvault.service']}
 
     def test_plays_while_it_is_scheduled(self):
         library = str(uuid.uuid4())
         self.call('db/tracklists', 'create', {'id': library, 'data': {
             'tags': {'Specific': [library]}, 'library': True, 'rows': [], 'defaultOrder': 'Linear'}})
-        self.upload(test_store.sound(10, 1111))
-        self.upload(test_store.sound(10, 2222), tag=library)
+        self.upload(sound(10, 1111))
+        self.upload(sound(10, 2222), tag=library)
         self.call('db/players', 'create', {'id': 'shop', 'data': {}})
         eventually(lambda: self.site.calls('Register'))
 
-        start = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=3)
-        end = start + datetime.timedelta(seconds=5)
+        start = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=2)
+        end = start + datetime.timedelta(seconds=3)
         interval = {'start': start.time().isoformat(), 'end': end.time().isoformat()}
         self.site.expect('cuecaster', 'PUT', '/configuration/schedules/evening', {
             'niceName': 'Evening', 'owner': 'shop', 'enabled': True,

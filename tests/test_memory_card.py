@@ -1,7 +1,7 @@
 """The memory card as a shop sees it: put in, pulled out, put back, full. Its music plays whenever it is there."""
 
 from harness import Failed, eventually, main
-from test_store import StoreTest, sound
+from store import StoreTest, sound
 
 
 class MemoryCard(StoreTest):
@@ -32,22 +32,29 @@ class MemoryCard(StoreTest):
         self.assertEqual(list((self.site.directory / 'vereviz/trackvault/storage').rglob('*.*')), [])
         self.assertEqual(self.content(tracks[1]), (200, 384044))
 
-        self.site.ask('pull_card')
-        eventually(lambda: self.available() == [False, False])
-        self.assertEqual(self.content(tracks[1])[0], 409)
-        self.site.kill('trackvault.service')
-        eventually(lambda: self.site.state('trackvault.service')['starts'] == 2)
-        self.site.ask('insert_card')
-        eventually(lambda: self.available() == [True, True])
-        self.assertEqual(self.content(tracks[1]), (200, 384044))
-
         # Full: what fits is taken, the rest is refused, and nothing is lost.
         big = sound(60, 3)
         stored = self.upload(big)
         refused = self.site.http('trackvault', 'POST', '/upload/music', big,
                                  {'Content-Type': 'multipart/form-data; boundary=b'})
         self.assertEqual(refused.json()['errors'][0]['reason'], 'NotEnoughStorageSpace')
+
+        self.call('db/players', 'create', {'id': 'shop', 'data': {}})
+        self.schedule('shop', 'music')
+        self.wait_for_player('shop', 'Playing')
+        for restarts in True, False:
+            self.site.ask('pull_card')
+            eventually(lambda: self.read('state/players/shop')['status'] != 'Playing')
+            eventually(lambda: self.available() == [False] * 3)
+            self.assertEqual(self.content(stored[0])[0], 409)
+            if restarts:
+                self.site.kill('trackvault.service')
+                self.assertEqual(self.available(), [False] * 3)
+            self.site.ask('insert_card')
+            self.wait_for_player('shop', 'Playing')
+            eventually(lambda: self.available() == [True] * 3)
         self.assertEqual(self.content(stored[0]), (200, len(big)))
+        self.assertFalse(any(track['broken'] for track in self.read('db/tracks').values()))
 
 
 if __name__ == '__main__':

@@ -9,18 +9,11 @@ import random
 import socket
 import struct
 import sys
-import threading
 import time
 import uuid
 
-from harness import SiteTest, eventually, main
-
-
-def sound(seconds, level):
-    """A wave file that holds one level."""
-    data = struct.pack('<hh', level, level) * int(seconds * 48000)
-    return (b'RIFF' + struct.pack('<I', len(data) + 36) + b'WAVEfmt ' + struct.pack('<IHHIIHH', 16, 1, 2, 48000, 192000, 4, 16)
-            + b'data' + struct.pack('<I', len(data)) + data)
+from harness import eventually, main
+from store import StoreTest, meanwhile, sound
 
 
 class Player:
@@ -49,42 +42,6 @@ class Player:
 
     def __exit__(self, *_):
         self._socket.close()
-
-
-class StoreTest(SiteTest):
-    site_options = {'programs': ['trackvault.socket', 'trackvault.service']}
-
-    def call(self, path, method, body=None):
-        return self.site.expect('trackvault', 'POST', '/execute',
-                                {'jsonrpc': '2.0', 'id': 1, 'method': method, 'params': {'path': path, 'body': body}})
-
-    def read(self, path):
-        return self.site.expect('trackvault', 'GET', f'/v1/{path}').json()
-
-    def upload(self, *sounds, tag='music'):
-        """The ids of the new tracks."""
-        boundary = uuid.uuid4().hex
-        parts = [f'--{boundary}\r\nContent-Disposition: form-data; name="file"; filename="song.wav"\r\n\r\n'.encode()
-                 + data + b'\r\n' for data in sounds]
-        reply = self.site.expect('trackvault', 'POST', f'/upload/{tag}', b''.join(parts) + f'--{boundary}--\r\n'.encode(),
-                                 {'Content-Type': f'multipart/form-data; boundary={boundary}'}, timeout=60)
-        return [track['track_id'] for track in reply.json()]
-
-    def schedule(self, player, *activities):
-        """What the scheduler says when these are the player's ongoing activities."""
-        states = {player: {activity: {'scheduleId': 's', 'scheduleEntryId': 'e'} for activity in activities}}
-        self.site.publish(f'site/{self.site.id}/scheduling/trackvault/state', states)
-
-    def played(self, level, subdevice=0):
-        """Whether that level came out of the sound card."""
-        with open(self.site.directory / f'sound/subdevice-{subdevice}.wav', 'rb') as recording:
-            return struct.pack('<hh', level, level) * 1000 in recording.read()
-
-    def wait_for_player(self, name, status):
-        def current():
-            state = self.read(f'state/players/{name}')
-            return state['status'] == status and (state['current'] or True)
-        return eventually(current)
 
 
 class Store(StoreTest):
@@ -146,6 +103,7 @@ class Store(StoreTest):
         self.call('db/players', 'create', {'id': 'probe', 'data': {}})
         self.schedule('probe', library)
         self.site.stop_unit('trackvault-player@probe.service')
+
         def upload():
             self.upload(sound(20, random.randrange(1000, 30000)), tag='busy')
 
@@ -155,55 +113,36 @@ class Store(StoreTest):
         def read():
             self.read('db')
 
-        ended = threading.Event()
-
-        def repeat(work):
-            while not ended.is_set():
-                work()
-        others = [threading.Thread(target=repeat, args=(work,)) for work in (upload, upload, edit, read)]
-        for other in others:
-            other.start()
         times = []
-        with Player(self.site, 'probe') as player:
+        with meanwhile(upload, upload, edit, read), Player(self.site, 'probe') as player:
             for _ in range(300):
                 begin = time.monotonic()
                 self.assertIn('File', player.next())
                 times.append(time.monotonic() - begin)
                 time.sleep(0.01)
-        ended.set()
-        for other in others:
-            other.join()
         print(f'longest answer {max(times) * 1000:.1f} ms ', end='', file=sys.stderr)
         self.assertLess(max(times), 1)  # what the player has left to play
 
     def test_crashes_lose_no_upload(self):
         """Killed at any moment, under uploads and edits; ROUNDS says how often."""
-        confirmed = {}
+        confirmed, levels = {}, itertools.count(1)
+        unanswered = contextlib.suppress(OSError, http.client.HTTPException)
 
-        def upload(levels):
-            data = sound(random.choice([0.1, 3]), next(levels))
-            track, = self.upload(data, tag='crash')
-            confirmed[track] = data
+        def upload():
+            with unanswered:
+                data = sound(random.choice([0.1, 3]), next(levels))
+                track, = self.upload(data, tag='crash')
+                confirmed[track] = data
 
-        def edit(_):
-            self.call('db', 'merge', {'tracklists': {'music': {'clientData': {'number': random.random()}}}})
+        def edit():
+            with unanswered:
+                self.call('db', 'merge', {'tracklists': {'music': {'clientData': {'number': random.random()}}}})
 
-        def repeat(work, argument, killed):
-            with contextlib.suppress(OSError, http.client.HTTPException):
-                while not killed.is_set():
-                    work(argument)
-        levels = itertools.count(1)
-
-        for _ in range(int(os.environ.get('ROUNDS', 3))):
-            killed = threading.Event()
-            workers = [threading.Thread(target=repeat, args=(work, levels, killed)) for work in (upload, upload, upload, edit)]
-            for worker in workers:
-                worker.start()
-            time.sleep(random.uniform(0.2, 1))
-            self.site.kill('trackvault.service')
-            killed.set()
-            for worker in workers:
-                worker.join()
+        for _ in range(int(os.environ.get('ROUNDS', 5))):
+            with meanwhile(upload, upload, upload, edit):
+                time.sleep(random.uniform(0.2, 1))
+                self.site.kill('trackvault.service')
+                self.site.stop_unit('trackvault.service')  # so that the next request starts it, and at once
             tracks = self.read('db/tracks')
             self.assertLessEqual(confirmed.keys(), tracks.keys())
             for track, data in confirmed.items():
@@ -212,33 +151,22 @@ class Store(StoreTest):
             self.assertEqual(files, {track['signature'] for track in tracks.values()})
 
 
-class Card(StoreTest):
-    def test_pulled_card(self):
-        """Its music stops and comes back with it; nothing on it is lost."""
-        self.site.ask('insert_card')
-        eventually(lambda: self.read('device/storageLocation') == 'External')
-        self.upload(sound(60, 2222))
-        self.call('db/players', 'create', {'id': 'a', 'data': {}})
-        self.schedule('a', 'music')
-        self.wait_for_player('a', 'Playing')
-        self.site.ask('pull_card')
-        self.wait_for_player('a', 'Stopped')
-        self.assertFalse(next(iter(self.read('state/tracks').values()))['available'])
-        self.site.ask('insert_card')
-        self.wait_for_player('a', 'Playing')
-        self.assertFalse(next(iter(self.read('db/tracks').values()))['broken'])
-
-
 class DeletedSite(StoreTest):
     def test_leaves_nothing(self):
-        track, = self.upload(sound(1, 3333))
+        """Also on the card, which takes all music when it is there before the first upload."""
+        with self.site.websocket('trackvault', '/ws') as client:
+            client.next()
+            self.site.ask('insert_card')
+            self.assertEqual(client.next()['params']['body'], {'device': {'storageLocation': 'External'}})
+        self.upload(sound(1, 3333))
         self.call('db/players', 'create', {'id': 'a', 'data': {}})
         eventually(lambda: self.site.calls('Register'))
         self.site.settings_file.unlink()
         eventually(lambda: self.site.state('trackvault.service')['state'] == 'inactive')
         self.assertEqual(self.site.state('trackvault-player@a.service')['state'], 'inactive')
         self.assertEqual(self.site.calls('Unregister'), [['{"Name":"a"}']])
-        left = [path for path in (self.site.directory / 'vereviz/trackvault').rglob('*') if path.is_file()]
+        left = [path for folder in ('vereviz/trackvault', 'card') for path in (self.site.directory / folder).rglob('*')
+                if path.is_file()]
         self.assertEqual(left, [])
 
 

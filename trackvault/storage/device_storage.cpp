@@ -36,6 +36,8 @@ DeviceStorage::DeviceStorage(const audio_common::asio::any_io_executor& executor
       work_came_(executor) {}
 
 Task<> DeviceStorage::open() {
+  // Until the files have been looked at.
+  (void)store_.db().database.set_all_tracks_unavailable(track_states_);
   const std::set<std::string> names = store_.db().database.track_file_names();
   auto reading = blocking([&] {
     const StorageLocation location = read_settings_file(paths_.settings);
