@@ -136,9 +136,12 @@ class Evening(StoreTest):
         topics = f'site/{self.site.id}/scheduling/trackvault'
         with self.site.subscribe(f'{topics}/capabilities') as capabilities:
             eventually(lambda: action in capabilities.next()[1]['triggerActions'])
-        self.site.publish(f'{topics}/trigger', {'action': action, 'instance': 'a', **reason})
-        self.site.publish(f'{topics}/state', {'a': {action: reason}})
-        eventually(lambda: (self.read('state/players/a')['current'] or {}).get('schedulingReason') == reason)
+        with self.site.websocket('trackvault', '/ws') as client:
+            self.site.publish(f'{topics}/trigger', {'action': action, 'instance': 'a', **reason})
+            self.site.publish(f'{topics}/state', {'a': {action: reason}})
+            # Short tracks fit into the sound card's buffer, and are current for a moment only.
+            while "'scheduleId': 's'" not in str(client.next()):
+                pass
         self.wait_for_player('a', 'Stopped')
 
 
