@@ -10,6 +10,7 @@
 #include "trackvault/content_store/player_link.h"
 #include "trackvault/content_store/player_separate_process.h"
 #include "trackvault/content_store/trackvault.h"
+#include "trackvault/storage/memory_card.h"
 #include "trackvault/tk_scheduling/scheduling_link.h"
 #include "trackvault/tk_webserver/web_server.h"
 
@@ -37,13 +38,7 @@ void create_folder(const char* path) {
 
 // The memory card may be pulled, or used by others, when the store has ended.
 std::expected<void, std::string_view> release_storage_area() {
-  using namespace std::chrono_literals;
-  const auto reply = audio_common::call_system_bus({"com.dizo.Storage",
-                                                    "/com/dizo/Storage",
-                                                    "com.dizo.Storage",
-                                                    "ReleaseStorage",
-                                                    {"SD_DISK", "trackvault", "trackvault"},
-                                                    10s});
+  const auto reply = audio_common::call_system_bus(storage::storage_call("ReleaseStorage"));
   if (reply || reply.error().kind == BusError::Kind::reply) return {};
   if (reply.error().kind == BusError::Kind::connection) return std::unexpected("fail dbus connect");
   if (reply.error().text.find("Storage not found.") != std::string::npos) return {};  // there was none

@@ -17,6 +17,8 @@ constexpr std::string_view log_target = "tk_external_storage::platform_storage_m
 
 constexpr std::size_t most_waiting_states = 16;
 
+}  // namespace
+
 BusCall storage_call(std::string method) {
   return {"com.dizo.Storage",
           "/com/dizo/Storage",
@@ -25,8 +27,6 @@ BusCall storage_call(std::string method) {
           {"SD_DISK", "trackvault", "trackvault"},
           10s};
 }
-
-}  // namespace
 
 bool is_card_available(const audio_common::DeviceEvent& event) {
   const auto says = [&event](std::string_view key, std::string_view value) {

@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "audio_common/bus_call.h"
 #include "audio_common/clock.h"
 #include "audio_common/device_events.h"
 #include "audio_common/task.h"
@@ -17,6 +18,9 @@ using audio_common::Task;
 
 // Whether an event says that the card can be used.
 bool is_card_available(const audio_common::DeviceEvent& event);
+
+// A call about the store's area on the card: "SetupStorage", which takes one argument more, or "ReleaseStorage".
+audio_common::BusCall storage_call(std::string method);
 
 class MemoryCard {
  public:
