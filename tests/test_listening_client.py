@@ -96,8 +96,9 @@ class Evening(StoreTest):
             library = str(uuid.uuid4())  # also the tag of its tracks
             tracklist = {'tags': {'Specific': [library]}, 'library': False, 'rows': [], 'defaultOrder': 'Linear'}
             create('tracklists', {**tracklist, 'library': True}, library)
-            first, second, third = self.upload(*(sound(0.5, level) for level in (11, 12, 13)), tag=library)
-            self.upload(sound(0.5, 11), tag='music')  # the same file: the track gets another tag
+            # Two of them are longer than what the sound card takes at once.
+            first, second, third = self.upload(*(sound(1, level) for level in (11, 12, 13)), tag=library)
+            self.upload(sound(1, 11), tag='music')  # the same file: the track gets another tag
             expect_truth()
 
             played = create('tracklists', {**tracklist, 'rows': [{'trackId': first}, {'trackId': second}]})

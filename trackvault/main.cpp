@@ -35,7 +35,8 @@ std::string internal_storage_dir(const CommandLineOptions& options) {
   if (options.internal_storage_dir) return *options.internal_storage_dir;
   if (!options.test) return "/etc/vereviz/trackvault/storage";
   const auto music = trackvault::start_up::music_directory();
-  if (music) return *music;
+  // In a folder of its own: the store removes what it doesn't know.
+  if (music) return *music + "/trackvault";
   audio_common::fatal("could not determine user music directory. try specifying --internal-storage-dir manually");
 }
 
