@@ -37,16 +37,18 @@ DeviceStorage::DeviceStorage(const audio_common::asio::any_io_executor& executor
 
 Task<> DeviceStorage::open() {
   // Until the files have been looked at.
-  (void)store_.db().database.set_all_tracks_unavailable(track_states_);
-  const std::set<std::string> names = store_.db().database.track_file_names();
-  auto reading = blocking([&] {
-    const StorageLocation location = read_settings_file(paths_.settings);
-    if (location != StorageLocation::Undecided) return location;
-    // Nothing is stored before the decision: the settings were lost, not the music.
-    const auto is_stored = [this](const std::string& name) { return has_track_file(paths_.internal_dir, name); };
-    return std::ranges::any_of(names, is_stored) ? StorageLocation::Internal : location;
-  });
+  for (const auto& [id, track] : store_.db().database.tracks()) {
+    track_states_.emplace_hint(track_states_.end(), id, TrackStatus{.available = false});
+  }
+  auto reading = blocking([this] { return read_settings_file(paths_.settings); });
   location_ = co_await std::move(reading);
+  if (location_ == StorageLocation::Undecided) {
+    // Nothing is stored before the decision: where there are files, the settings were lost, not the music.
+    auto looking = blocking([this, names = store_.db().database.track_file_names()] {
+      return std::ranges::any_of(names, [this](const auto& name) { return has_track_file(paths_.internal_dir, name); });
+    });
+    if (co_await std::move(looking)) location_ = StorageLocation::Internal;
+  }
   if (location_ != StorageLocation::Internal) co_return;
   auto cleaning = clean_up(paths_.internal_dir);
   co_await std::move(cleaning);
