@@ -6,6 +6,8 @@ import fcntl
 import os
 import signal
 
+ENDING_SIGNALS = signal.SIGTERM, signal.SIGINT  # the supervisor ends on them
+
 
 class Processes:
     def __init__(self):
@@ -15,7 +17,13 @@ class Processes:
     def spawn(self, words, environment, folder='/', output=os.devnull, sockets=(), group=0):
         """Returns the process id and a future of its exit code (negative: the signal). `sockets` become 3, 4, ...;
         `group` is the process group to join, by default a new one."""
+        # Until its exec the child has our handlers, which would tell our loop of a signal that was meant for it.
+        mask = signal.pthread_sigmask(signal.SIG_BLOCK, ENDING_SIGNALS)
         pid = os.fork()
+        if pid == 0:
+            for number in ENDING_SIGNALS:
+                signal.signal(number, signal.SIG_DFL)
+        signal.pthread_sigmask(signal.SIG_SETMASK, mask)
         if pid == 0:
             try:
                 os.setpgid(0, group)

@@ -18,7 +18,7 @@ sys.path.append(str(SOURCE / 'platform/bus'))
 import private_machine
 from device_bus import DeviceBus
 from memory_card import Events, MemoryCard
-from processes import Processes
+from processes import ENDING_SIGNALS, Processes
 from service import Listener, Service
 from units import Unit
 
@@ -117,7 +117,7 @@ class Supervisor:
 
     async def live(self):
         loop = asyncio.get_running_loop()
-        for number in signal.SIGTERM, signal.SIGINT:
+        for number in ENDING_SIGNALS:
             loop.add_signal_handler(number, self._ended.set)
         await asyncio.start_unix_server(self._events.serve, '/run/site/events')
         bus = asyncio.create_task(self._bus.run())
