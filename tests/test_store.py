@@ -69,6 +69,17 @@ class Store(StoreTest):
         self.call('db/players/a', 'remove')
         eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
 
+    def test_decoding_library_waits_for_the_first_file(self):
+        """It takes longer to load than a large database."""
+        def is_loaded():
+            return 'libav' in self.site.run('cat', f'/proc/{self.site.state("trackvault.service")["pid"]}/maps')[1]
+        self.site.stop_unit('trackvault.service')
+        self.site.start_unit('trackvault.service')
+        self.assertFalse(is_loaded())
+        track, = self.upload(sound(3, 1234), tag='length')
+        self.assertEqual(self.read(f'db/tracks/{track}')['duration'], 3_000_000_000)
+        self.assertTrue(is_loaded())
+
     def test_removed_players_can_be_made_again(self):
         """At once, while the device is still stopping their processes."""
         self.upload(sound(2, 1111))

@@ -7,6 +7,7 @@
 #include "audio_common/files.h"
 #include "audio_common/logging.h"
 #include "audio_common/text.h"
+#include "trackvault/player/audio_source_decoder/decoding_library.h"
 #include "trackvault/player/sink_device.h"
 #include "trackvault/player/store_connection.h"
 
@@ -132,6 +133,8 @@ std::string process_name(std::string_view player_id) {
 
 std::expected<void, std::string> run_player(const std::string& player_id, audio_common::NotifyEnvironment notify) {
   name_process(player_id);
+  // Now, so that the first sound doesn't wait for it, and no track is blamed where it is missing.
+  if (const auto loaded = audio_source_decoder::load_decoding_library(); !loaded) return loaded;
   auto device = register_player_source(player_id);
   if (!device) return std::unexpected(device.error());
 

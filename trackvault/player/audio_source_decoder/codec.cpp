@@ -1,9 +1,5 @@
 #include "trackvault/player/audio_source_decoder/codec.h"
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
-
 #include <algorithm>
 #include <array>
 #include <new>
@@ -11,6 +7,7 @@ extern "C" {
 
 #include "trackvault/player/audio_source_decoder/container.h"
 #include "trackvault/player/audio_source_decoder/libopus_decoder.h"
+#include "trackvault/player/audio_source_decoder/library_functions.h"
 
 namespace trackvault::player::audio_source_decoder {
 
@@ -53,34 +50,34 @@ constexpr SampleFormat sample_formats[] = {
 
 class LibraryCodec final : public Codec {
  public:
-  LibraryCodec() : frame_(av_frame_alloc()) {
+  LibraryCodec() : frame_(library().av_frame_alloc()) {
     if (!frame_) throw std::bad_alloc();
   }
   ~LibraryCodec() override {
-    av_frame_free(&frame_);
-    avcodec_free_context(&context_);
+    library().av_frame_free(&frame_);
+    library().avcodec_free_context(&context_);
   }
 
   std::expected<void, DecoderError> open(const AVCodec& codec, const AVCodecParameters& track) {
-    context_ = avcodec_alloc_context3(&codec);
+    context_ = library().avcodec_alloc_context3(&codec);
     if (!context_) throw std::bad_alloc();
-    int result = avcodec_parameters_to_context(context_, &track);
+    int result = library().avcodec_parameters_to_context(context_, &track);
     context_->thread_count = 1;
     // Every decoded frame is played, an encoder's padding included.
     context_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
-    if (result >= 0) result = avcodec_open2(context_, &codec, nullptr);
+    if (result >= 0) result = library().avcodec_open2(context_, &codec, nullptr);
     if (result < 0) return std::unexpected(from_decoding_error(result));
     return {};
   }
 
   std::expected<void, DecoderError> send(const Packet* packet) override {
-    const int result = avcodec_send_packet(context_, packet ? packet->av : nullptr);
+    const int result = library().avcodec_send_packet(context_, packet ? packet->av : nullptr);
     if (result < 0 && result != AVERROR_EOF) return std::unexpected(from_decoding_error(result));
     return {};
   }
 
   std::expected<std::optional<AudioBlock>, DecoderError> next() override {
-    const int result = avcodec_receive_frame(context_, frame_);
+    const int result = library().avcodec_receive_frame(context_, frame_);
     if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return std::nullopt;
     if (result < 0) return std::unexpected(from_decoding_error(result));
     return block();
@@ -89,7 +86,7 @@ class LibraryCodec final : public Codec {
  private:
   std::expected<std::optional<AudioBlock>, DecoderError> block() {
     const auto format = static_cast<AVSampleFormat>(frame_->format);
-    const bool planar = av_sample_fmt_is_planar(format) != 0;
+    const bool planar = library().av_sample_fmt_is_planar(format) != 0;
     const int channels = frame_->ch_layout.nb_channels;
     const auto count = static_cast<std::size_t>(frame_->nb_samples);
     if (channels < 1) return std::unexpected(DecoderError{ProbableDataCorruption, "unknown channel count"});
@@ -100,11 +97,12 @@ class LibraryCodec final : public Codec {
         sides[side] = {reinterpret_cast<const float*>(frame_->extended_data[side]), count};
         continue;
       }
-      const auto* known = std::ranges::find(sample_formats, av_get_packed_sample_fmt(format), &SampleFormat::packed);
+      const auto* known =
+          std::ranges::find(sample_formats, library().av_get_packed_sample_fmt(format), &SampleFormat::packed);
       if (known == std::end(sample_formats)) return std::unexpected(DecoderError{Unsupported, "sample format"});
       converted_[side].resize(count);
       const std::uint8_t* from =
-          planar ? frame_->extended_data[side] : frame_->data[0] + side * av_get_bytes_per_sample(format);
+          planar ? frame_->extended_data[side] : frame_->data[0] + side * library().av_get_bytes_per_sample(format);
       known->convert(from, planar ? 1 : channels, converted_[side]);
       sides[side] = converted_[side];
     }
@@ -124,7 +122,7 @@ std::expected<std::unique_ptr<Codec>, DecoderError> Codec::create(const AVCodecP
     return libopus_decoder::OpusDecoder::create(track.ch_layout.nb_channels);
   }
   const bool allowed = std::ranges::find(allowed_codecs, track.codec_id) != allowed_codecs.end();
-  const AVCodec* codec = allowed ? avcodec_find_decoder(track.codec_id) : nullptr;
+  const AVCodec* codec = allowed ? library().avcodec_find_decoder(track.codec_id) : nullptr;
   if (!codec) return std::unexpected(DecoderError{Unsupported, "core (codec):unsupported codec"});
   auto decoder = std::make_unique<LibraryCodec>();
   if (const auto opened = decoder->open(*codec, track); !opened) return std::unexpected(opened.error());

@@ -1,20 +1,14 @@
 #include "trackvault/player/audio_source_decoder/container.h"
 
-extern "C" {
-#include <libavformat/avformat.h>
-#include <libavutil/avstring.h>
-#include <libavutil/log.h>
-#include <libavutil/mem.h>
-}
-
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
-#include <mutex>
 
 #include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
+#include "trackvault/player/audio_source_decoder/decoding_library.h"
+#include "trackvault/player/audio_source_decoder/library_functions.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
 
 namespace trackvault::player::audio_source_decoder {
@@ -30,24 +24,13 @@ constexpr std::size_t most_id3_tags = 8;  // one behind the other
 constexpr int io_buffer_file = 32 * 1024;
 constexpr int io_buffer_live = 2048;
 
-// More than any picture in a file; a damaged length must not take the device's memory.
-constexpr std::size_t largest_allocation = 48 << 20;
-
-void prepare_library() {
-  static std::once_flag prepared;
-  std::call_once(prepared, [] {
-    // Its messages quote outside input and come per damaged frame; the errors that matter are returned.
-    av_log_set_level(AV_LOG_QUIET);
-    av_max_alloc(largest_allocation);
-  });
-}
-
 // The library joins the values of a tag that occurs more than once by ";", but the last one counts. It
 // stands in the file's beginning as "KEY=value" behind its length; a ";" of the value's own doesn't.
 std::string_view last_value(std::string_view joined, std::string_view key, std::string_view beginning) {
   std::string_view last = joined;
   for (std::size_t at = beginning.find('='); at != std::string_view::npos; at = beginning.find('=', at + 1)) {
-    if (at < key.size() + 4 || av_strncasecmp(&beginning[at - key.size()], key.data(), key.size()) != 0) continue;
+    if (at < key.size() + 4 || library().av_strncasecmp(&beginning[at - key.size()], key.data(), key.size()) != 0)
+      continue;
     std::uint32_t length = 0;
     std::memcpy(&length, &beginning[at - key.size() - 4], sizeof length);
     if (length <= key.size() || length - key.size() > beginning.size() - at) continue;
@@ -62,7 +45,7 @@ std::optional<std::string> tag(const AVFormatContext& format, const AVStream& st
                                std::string_view beginning) {
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
-    const AVDictionaryEntry* entry = av_dict_get(tags, key, nullptr, 0);
+    const AVDictionaryEntry* entry = library().av_dict_get(tags, key, nullptr, 0);
     if (entry) return json::valid_utf8(last_value(entry->value, key, beginning));
   }
   return std::nullopt;
@@ -75,7 +58,7 @@ void describe_flac(AVCodecParameters& track) {
   const std::uint8_t* info = track.extradata;
   track.sample_rate = info[10] << 12 | info[11] << 4 | info[12] >> 4;
   const int channels = (info[12] >> 1 & 7) + 1;
-  if (track.ch_layout.nb_channels != channels) av_channel_layout_default(&track.ch_layout, channels);
+  if (track.ch_layout.nb_channels != channels) library().av_channel_layout_default(&track.ch_layout, channels);
 }
 
 AVStream* default_track(const AVFormatContext& format) {
@@ -92,7 +75,7 @@ AVStream* default_track(const AVFormatContext& format) {
 
 DecoderError from_decoding_error(int code) {
   std::array<char, AV_ERROR_MAX_STRING_SIZE> text{};
-  av_strerror(code, text.data(), text.size());
+  library().av_strerror(code, text.data(), text.size());
   switch (code) {
     case AVERROR(EPIPE):
       return {DecodeUnderrun, ""};
@@ -108,7 +91,9 @@ DecoderError from_decoding_error(int code) {
 
 std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::unique_ptr<MediaSource> source,
                                                                         std::string_view extension) {
-  prepare_library();
+  if (const auto loaded = load_decoding_library(); !loaded) {
+    return std::unexpected(DecoderError{Unsupported, loaded.error()});
+  }
   std::unique_ptr<Container> container(new Container(std::move(source)));
   const auto format = container->probe(extension);
   if (!format) return std::unexpected(format.error());
@@ -118,9 +103,9 @@ std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::uni
 }
 
 Container::~Container() {
-  avformat_close_input(&format_);
-  if (io_) av_freep(&io_->buffer);
-  avio_context_free(&io_);
+  library().avformat_close_input(&format_);
+  if (io_) library().av_freep(&io_->buffer);
+  library().avio_context_free(&io_);
 }
 
 // False when the source ends before.
@@ -172,20 +157,21 @@ std::expected<const char*, DecoderError> Container::probe(std::string_view exten
 }
 
 std::expected<void, DecoderError> Container::open_format(const char* name) {
-  const AVInputFormat* input = av_find_input_format(name);
+  const AVInputFormat* input = library().av_find_input_format(name);
   if (!input) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
   const bool seekable = source_->length().has_value();
   const int buffer_size = seekable ? io_buffer_file : io_buffer_live;
-  auto* buffer = static_cast<std::uint8_t*>(av_malloc(buffer_size));
-  io_ = avio_alloc_context(buffer, buffer_size, 0, this, read_callback, nullptr, seekable ? seek_callback : nullptr);
-  format_ = avformat_alloc_context();
+  auto* buffer = static_cast<std::uint8_t*>(library().av_malloc(buffer_size));
+  io_ = library().avio_alloc_context(buffer, buffer_size, 0, this, read_callback, nullptr,
+                                     seekable ? seek_callback : nullptr);
+  format_ = library().avformat_alloc_context();
   if (!io_ || !format_) throw std::bad_alloc();
   io_->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
   format_->pb = io_;
   format_->flags |= AVFMT_FLAG_CUSTOM_IO;
   format_->probesize = probe_limit;
 
-  const int result = avformat_open_input(&format_, "", input, nullptr);
+  const int result = library().avformat_open_input(&format_, "", input, nullptr);
   if (result < 0) return std::unexpected(failure(result));
   return {};
 }
@@ -198,7 +184,7 @@ std::expected<void, DecoderError> Container::describe_mpeg(AVCodecParameters& tr
   if (!header) return std::unexpected(DecoderError{ProbableDataCorruption, "unknown sample rate"});
   if (header->layer != 3) track.codec_id = header->layer == 1 ? AV_CODEC_ID_MP1 : AV_CODEC_ID_MP2;
   track.sample_rate = header->sample_rate;
-  av_channel_layout_default(&track.ch_layout, header->channels);
+  library().av_channel_layout_default(&track.ch_layout, header->channels);
   first_packet_ = std::move(*packet);
   return {};
 }
@@ -238,18 +224,19 @@ std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
   if (first_packet_) return std::move(first_packet_);
   auto packet = std::make_unique<Packet>();
   for (;;) {
-    const int result = av_read_frame(format_, packet->av);
+    const int result = library().av_read_frame(format_, packet->av);
     if (result < 0) {
       if (result == AVERROR_EOF && !source_error_) return nullptr;
       return std::unexpected(failure(result));
     }
     const bool wanted = packet->av->stream_index == stream_->index && !is_mpeg_junk(*packet);
     if (wanted) break;
-    av_packet_unref(packet->av);
+    library().av_packet_unref(packet->av);
   }
   if (packet->av->duration > 0) {
     const TimeBase base = time_base();
-    const auto ticks = av_rescale_q(packet->av->duration, stream_->time_base, {base.numerator, base.denominator});
+    const auto ticks =
+        library().av_rescale_q(packet->av->duration, stream_->time_base, {base.numerator, base.denominator});
     packet->ticks =
         static_cast<std::uint32_t>(std::min<std::int64_t>(ticks, std::numeric_limits<std::uint32_t>::max()));
   }
@@ -272,22 +259,23 @@ std::optional<Tags> Container::new_tags() {
   tags_are_new_ = false;
   format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
   stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
-  if (av_dict_count(format_->metadata) + av_dict_count(stream_->metadata) == 0) return std::nullopt;
+  if (library().av_dict_count(format_->metadata) + library().av_dict_count(stream_->metadata) == 0) return std::nullopt;
   const auto value = [&](const char* key) { return tag(*format_, *stream_, key, beginning_); };
   Tags tags{value("title"), value("artist"), value("album")};
   beginning_ = {};
   // Some formats would append the next song's tags to these.
-  av_dict_free(&stream_->metadata);
+  library().av_dict_free(&stream_->metadata);
   return tags;
 }
 
 std::optional<std::chrono::seconds> Container::duration() {
   if (stream_->duration == AV_NOPTS_VALUE && format_->duration == AV_NOPTS_VALUE) {
-    avformat_find_stream_info(format_, nullptr);  // estimates it from the bit rate
+    library().avformat_find_stream_info(format_, nullptr);  // estimates it from the bit rate
   }
   std::int64_t seconds = 0;
   if (stream_->duration != AV_NOPTS_VALUE) {
-    seconds = av_rescale_rnd(stream_->duration, stream_->time_base.num, stream_->time_base.den, AV_ROUND_ZERO);
+    seconds =
+        library().av_rescale_rnd(stream_->duration, stream_->time_base.num, stream_->time_base.den, AV_ROUND_ZERO);
   } else if (format_->duration != AV_NOPTS_VALUE) {
     seconds = format_->duration / AV_TIME_BASE;
   }

@@ -15,7 +15,7 @@ struct FileInfo {
   std::optional<std::chrono::seconds> duration;  // whole seconds, truncated
 };
 
-// A file that cannot be opened (one warning) or is no sound file gives an empty FileInfo.
+// A file that cannot be opened or looked into (one log line), or is no sound file, gives an empty FileInfo.
 FileInfo read_file_info(const std::string& path);
 
 }  // namespace trackvault::player::audio_source_decoder

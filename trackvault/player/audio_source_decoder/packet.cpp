@@ -1,22 +1,20 @@
 #include "trackvault/player/audio_source_decoder/packet.h"
 
-extern "C" {
-#include <libavcodec/packet.h>
-}
-
 #include <new>
+
+#include "trackvault/player/audio_source_decoder/library_functions.h"
 
 namespace trackvault::player::audio_source_decoder {
 
 using std::chrono::microseconds;
 
-Packet::Packet() : av(av_packet_alloc()) {
+Packet::Packet() : av(library().av_packet_alloc()) {
   if (!av) throw std::bad_alloc();
 }
 
 Packet::~Packet() {
   AVPacket* packet = av;
-  av_packet_free(&packet);
+  library().av_packet_free(&packet);
 }
 
 std::span<const std::byte> Packet::bytes() const {
