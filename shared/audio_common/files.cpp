@@ -12,6 +12,7 @@
 #include <mutex>
 #include <set>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -169,6 +170,27 @@ std::expected<std::string, std::error_code> read_file(const std::string& path, s
   if (size > cap) return system_error(EFBIG);
   content.resize(size);
   return content;
+}
+
+void MappedFile::Unmap::operator()(char* begin) const { ::munmap(begin, size); }
+
+std::expected<MappedFile, std::error_code> MappedFile::open(const std::string& path) {
+  MappedFile result;
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat status;
+  if (file && ::fstat(file.get(), &status) == 0 && std::uint64_t(status.st_size) <= largest_file) {
+    const std::size_t size = status.st_size;
+    void* const begin = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.get(), 0);
+    if (begin != MAP_FAILED) result.mapped_ = {static_cast<char*>(begin), Unmap{size}};
+    // Every page now: one that the disk can't give would later be a signal that ends the process.
+    if (result.mapped_ && ::madvise(begin, size, MADV_POPULATE_READ) == 0) return result;
+    result.mapped_.reset();
+  }
+  // An empty file, a kernel before 5.14, or a fault that reading will name.
+  auto copy = read_file(path);
+  if (!copy) return std::unexpected(copy.error());
+  result.copy_ = std::move(*copy);
+  return result;
 }
 
 Snapshot next_snapshot() {

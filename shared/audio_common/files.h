@@ -4,14 +4,35 @@
 
 #include <cstdint>
 #include <expected>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <system_error>
 
 namespace audio_common {
 
+inline constexpr std::size_t largest_file = 256 << 20;
+
 // Fails with file_too_large beyond the cap; std::errc::no_such_file_or_directory tells a missing file.
-std::expected<std::string, std::error_code> read_file(const std::string& path, std::size_t cap = 256 << 20);
+std::expected<std::string, std::error_code> read_file(const std::string& path, std::size_t cap = largest_file);
+
+// A large file's text for a short time, without a copy where the system allows: taking fresh memory for megabytes costs
+// as much as parsing them. Only for files that are replaced and never changed in place.
+class MappedFile {
+ public:
+  static std::expected<MappedFile, std::error_code> open(const std::string& path);  // fails as read_file does
+  std::string_view text() const {
+    return mapped_ ? std::string_view(mapped_.get(), mapped_.get_deleter().size) : copy_;
+  }
+
+ private:
+  struct Unmap {
+    std::size_t size;
+    void operator()(char* begin) const;
+  };
+  std::unique_ptr<char, Unmap> mapped_;
+  std::string copy_;
+};
 
 // Says which of two contents of one file is the newer one. Take it together with the content, under
 // the lock that guards the content: writing may then happen later, and on any thread.

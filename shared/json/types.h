@@ -132,13 +132,23 @@ Type optional() {
                      [](void* o) { object<T>(o).reset(); }}};
 }
 
+// What that kind of pointer can take over; a shared one has its counts in the same piece of memory.
+template <class Element, class T>
+auto make_fresh(const std::unique_ptr<T>&) {
+  return std::make_unique<Element>();
+}
+template <class Element, class T>
+auto make_fresh(const std::shared_ptr<T>&) {
+  return std::make_shared<Element>();
+}
+
 template <class T>
 Type pointer() {
   using Element = std::remove_const_t<typename T::element_type>;
   return {.shape = Type::Shape::pointer,
           .inner = &type_of<Element>,
           .holder = {[](void* o) -> void* {
-                       auto fresh = std::make_unique<Element>();
+                       auto fresh = make_fresh<Element>(object<T>(o));
                        Element* at = fresh.get();
                        object<T>(o) = std::move(fresh);
                        return at;
@@ -186,9 +196,8 @@ Type map() {
           .map = {[](void* o, void* context, Fill fill) -> void* {
                     Key key{};
                     if (!fill(context, &key)) return nullptr;
-                    const auto [at, fresh] = object<T>(o).try_emplace(std::move(key));
-                    if (!fresh) at->second = Mapped{};
-                    return &at->second;
+                    // Stored files have their keys in order.
+                    return &object<T>(o).insert_or_assign(object<T>(o).end(), std::move(key), Mapped{})->second;
                   },
                   [](void* o) { object<T>(o).clear(); },
                   [](const void* o, void* context, TakePair take) {

@@ -188,6 +188,8 @@ Task<> run_until_stopped(StoreOptions options) {
 void run_store(StoreOptions options) {
   // The whole state as text takes megabytes for a moment. By default the C library would keep them for the next time.
   ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
+  // One heap for all threads: what one has freed serves the others, and a thread's own would grow a page at a time.
+  ::mallopt(M_ARENA_MAX, 1);
   log::info(log_target, "Starting trackvault");
   asio::io_context loop(1);
   audio_common::Tasks tasks(loop.get_executor());

@@ -1,11 +1,14 @@
 #include "trackvault/storage/storage_root.h"
 
 #include <algorithm>
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
+#include <vector>
 
 #include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
@@ -27,25 +30,25 @@ fs::file_type type_of(const fs::path& path) {
   return fs::symlink_status(path, error).type();
 }
 
-// As the folder tells it: a look at each of ten thousand files takes a cold card a quarter of a minute.
-fs::file_type type_of(const fs::directory_entry& entry) {
-  std::error_code error;
-  if (entry.is_symlink(error)) return fs::file_type::symlink;
-  if (entry.is_directory(error)) return fs::file_type::directory;
-  return entry.is_regular_file(error) ? fs::file_type::regular : fs::file_type::unknown;
-}
-
-// Calls the function with every entry of the folder, which it may remove; a folder that is missing has none.
-std::error_code for_each_entry(const fs::path& folder, const auto& function) {
-  std::error_code error;
-  auto next = fs::directory_iterator(folder, error);
-  while (!error && next != fs::directory_iterator()) {
-    const fs::directory_entry entry = *next;
-    next.increment(error);
-    function(entry);
+// Calls the function with the name and type of every entry of the folder, which it may remove. A folder that is missing
+// has none; a link in its place is an error. The types are as the folder tells them: a look at each of ten thousand
+// files takes a cold card a quarter of a minute. And std::filesystem's paths would cost more than the listing.
+std::error_code for_each_entry(const std::string& folder, const auto& function) {
+  audio_common::FileDescriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+  if (!opened) return errno == ENOENT ? std::error_code() : system_error();
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(opened.get()), ::closedir);
+  if (!entries) return system_error();
+  opened.release();
+  for (;;) {
+    errno = 0;
+    const dirent* entry = ::readdir(entries.get());
+    if (!entry) return system_error();  // none at the end
+    const std::string_view name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    function(name, entry->d_type == DT_REG   ? fs::file_type::regular
+                   : entry->d_type == DT_DIR ? fs::file_type::directory
+                                             : type_of(fs::path(folder) / name));  // not every file system tells
   }
-  if (error == std::errc::no_such_file_or_directory) error.clear();
-  return error;
 }
 
 }  // namespace
@@ -72,6 +75,19 @@ bool has_track_file(const std::string& root, std::string_view name) {
          type_of(file.parent_path().parent_path()) == fs::file_type::directory;
 }
 
+std::unordered_set<std::string> stored_file_names(const std::string& root) {
+  std::unordered_set<std::string> names;
+  const std::string tracks = root + "/tracks";
+  (void)for_each_entry(tracks, [&](std::string_view begin, fs::file_type) {
+    if (begin.size() != 2) return;
+    (void)for_each_entry(fmt::format("{}/{}", tracks, begin), [&](std::string_view rest, fs::file_type type) {
+      std::string name = std::string(begin).append(rest);
+      if (type == fs::file_type::regular && is_stored_file_name(name)) names.insert(std::move(name));
+    });
+  });
+  return names;
+}
+
 std::error_code make_folder(const std::string& path) {
   if (::mkdir(path.c_str(), 0777) == 0) return {};
   if (errno != EEXIST) return system_error();
@@ -88,20 +104,23 @@ std::error_code sync_folder(const std::string& path) {
 std::expected<std::set<std::string>, std::error_code> files_below(const std::string& root,
                                                                   std::initializer_list<const char*> folders) {
   std::set<std::string> files;
+  std::vector<std::string> unread;
   for (const char* name : folders) {
-    const fs::path folder = fs::path(root) / name;
-    std::error_code error;
-    if (type_of(folder) != fs::file_type::directory) continue;
-    auto entry = fs::recursive_directory_iterator(folder, error);
-    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-      if (type_of(*entry) == fs::file_type::regular) files.insert(entry->path().lexically_relative(root));
-    }
+    if (type_of(fs::path(root) / name) == fs::file_type::directory) unread.push_back(name);
+  }
+  while (!unread.empty()) {
+    const std::string folder = std::move(unread.back());
+    unread.pop_back();
+    const auto error = for_each_entry(root + "/" + folder, [&](std::string_view name, fs::file_type type) {
+      if (type == fs::file_type::regular) files.insert(fmt::format("{}/{}", folder, name));
+      if (type == fs::file_type::directory) unread.push_back(fmt::format("{}/{}", folder, name));
+    });
     if (error) return std::unexpected(error);
   }
   return files;
 }
 
-std::error_code remove_undesired_files(const std::string& root, const std::set<std::string>& names) {
+std::error_code remove_undesired_files(const std::string& root, const FileNames& names) {
   std::error_code first, error;
   const auto note = [&first](const std::error_code& error) {
     if (!first) first = error;
@@ -111,27 +130,27 @@ std::error_code remove_undesired_files(const std::string& root, const std::set<s
   fs::create_directories(root + "/upload", error);
   note(error);
 
-  const auto clean_folder = [&](const fs::path& folder) {
-    const std::string begin = folder.filename();
-    return for_each_entry(folder, [&](const fs::directory_entry& entry) {
-      const fs::file_type type = type_of(entry);
-      const bool is_named = begin.size() == 2 && names.contains(begin + entry.path().filename().string());
-      if (is_named && type == fs::file_type::regular) return;
-      std::error_code error;
-      fs::remove_all(entry.path(), error);
-      note(error);
-      if (!error && type == fs::file_type::directory) {
-        log::info(log_target, "Cleaned undesired dir {}", entry.path().string());
-      }
+  const std::string tracks = root + "/tracks";
+  const auto remove = [&](const std::string& path) {
+    fs::remove_all(path, error);
+    note(error);
+    return !error;
+  };
+  const auto clean_folder = [&](std::string_view begin) {
+    const std::string folder = fmt::format("{}/{}", tracks, begin);
+    std::string name(begin);
+    return for_each_entry(folder, [&](std::string_view rest, fs::file_type type) {
+      name.replace(begin.size(), name.npos, rest);
+      if (type == fs::file_type::regular && begin.size() == 2 && names.contains(name)) return;
+      const std::string path = fmt::format("{}/{}", folder, rest);
+      if (remove(path) && type == fs::file_type::directory) log::info(log_target, "Cleaned undesired dir {}", path);
     });
   };
-  if (type_of(root + "/tracks") == fs::file_type::symlink) fs::remove(root + "/tracks", error);
-  note(for_each_entry(root + "/tracks", [&](const fs::directory_entry& entry) {
-    if (type_of(entry) == fs::file_type::directory) return note(clean_folder(entry.path()));
-    std::error_code error;
-    fs::remove(entry.path(), error);
-    note(error);
-    if (!error) log::info(log_target, "Removed undesired file {}", entry.path().string());
+  if (type_of(tracks) == fs::file_type::symlink) remove(tracks);
+  note(for_each_entry(tracks, [&](std::string_view name, fs::file_type type) {
+    if (type == fs::file_type::directory) return note(clean_folder(name));
+    const std::string path = fmt::format("{}/{}", tracks, name);
+    if (remove(path)) log::info(log_target, "Removed undesired file {}", path);
   }));
   return first;
 }
@@ -155,7 +174,9 @@ void let_group_write(const std::string& folder) {
 
 void remove_empty_folders(const std::string& root) {
   // Those that aren't empty stay.
-  (void)for_each_entry(root + "/tracks", [](const fs::directory_entry& entry) { ::rmdir(entry.path().c_str()); });
+  (void)for_each_entry(root + "/tracks", [&root](std::string_view name, fs::file_type) {
+    ::rmdir(fmt::format("{}/tracks/{}", root, name).c_str());
+  });
   for (const char* folder : {"/tracks", "/upload", "/preload"}) ::rmdir((root + folder).c_str());
 }
 

@@ -13,8 +13,13 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <unordered_set>
+
+#include "trackvault/storage/subsystems/database/file_names.h"
 
 namespace trackvault::storage {
+
+using subsystems::database::FileNames;
 
 // So many bytes stay free, for the database and for what else the device has to write.
 inline constexpr std::uint64_t always_free = 1'000'000;
@@ -24,6 +29,8 @@ std::expected<std::uint64_t, std::error_code> free_space(const std::string& fold
 bool is_stored_file_name(std::string_view name);
 std::string track_file_path(const std::string& root, std::string_view name);  // of a stored file name only
 bool has_track_file(const std::string& root, std::string_view name);          // a regular file at its place
+// All names of which that is true, from the folders alone. A folder that can't be read costs only its own.
+std::unordered_set<std::string> stored_file_names(const std::string& root);
 
 // Fails where something else than a folder has that name. The parent must be there.
 std::error_code make_folder(const std::string& path);
@@ -34,7 +41,7 @@ std::expected<std::set<std::string>, std::error_code> files_below(const std::str
                                                                   std::initializer_list<const char*> folders);
 
 // Leaves only files with these names in "tracks", and empties "upload". Goes on after an error; gives the first.
-std::error_code remove_undesired_files(const std::string& root, const std::set<std::string>& names);
+std::error_code remove_undesired_files(const std::string& root, const FileNames& names);
 
 // The storage service lets others read and write its areas through the group.
 void let_group_write(const std::string& folder);

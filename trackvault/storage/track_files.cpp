@@ -110,14 +110,12 @@ Task<> DeviceStorage::index_files() {
 
 Task<> DeviceStorage::find_track_files(const std::string& root) {
   const unsigned cards_pulled = cards_pulled_;  // what was on one card isn't on the next
-  auto looking = blocking([&root, names = store_.db().database.track_file_names_by_id()] {
-    std::vector<TrackId> found;
-    for (const auto& [id, name] : names) {
-      if (name && has_track_file(root, *name)) found.push_back(id);
-    }
-    return found;
-  });
-  const std::vector<TrackId> found = co_await std::move(looking);
+  auto listing = blocking([&root] { return stored_file_names(root); });
+  const auto stored = co_await std::move(listing);
+  std::vector<TrackId> found;
+  for (const auto& [id, name] : store_.db().database.track_file_names_by_id()) {
+    if (name && stored.contains(*name)) found.push_back(id);
+  }
   if (found.empty()) co_return write_status();
   if (current_root() == root && cards_pulled_ == cards_pulled) tracks_came(found, {});
 }

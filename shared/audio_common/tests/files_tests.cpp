@@ -12,6 +12,21 @@ std::size_t entries_of(const TemporaryDirectory& directory) {
   return std::distance(std::filesystem::directory_iterator(directory.path()), {});
 }
 
+// A missing file must stay apart from an empty or unreadable one: only then does a database begin anew.
+TEST(MappedFile, GivesWhatReadingGives) {
+  const TemporaryDirectory directory;
+  const std::string path = directory / "db.json";
+  EXPECT_EQ(MappedFile::open(path).error(), std::errc::no_such_file_or_directory);
+  EXPECT_EQ(MappedFile::open(directory.path()).error(), std::errc::is_a_directory);
+  for (const std::size_t size : {0, 1, 4096, 100'001}) {
+    const std::string content(size, 'x');
+    write_text(path, content);
+    const auto file = MappedFile::open(path);
+    ASSERT_TRUE(replace_file(path, "another"));
+    EXPECT_EQ(file.value().text(), content);
+  }
+}
+
 TEST(ReplaceFile, KeepsOwnerAndModeAndLeavesNothingBehind) {
   const TemporaryDirectory directory;
   const std::string path = directory / "db.json";

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "fixture.h"
 #include "trackvault/storage/settings.h"
 #include "trackvault/storage/store_file.h"
@@ -81,8 +83,11 @@ TEST(StorageRoot, CleanUpLeavesTheKnownFilesAndFollowsNoLink) {
   write_text(root + "/tracks/file", "1");
   fs::create_symlink(folder / "precious", root + "/tracks/ba");
   fs::create_symlink(folder / "precious", root + "/upload/link");
+  fs::create_symlink(folder / "precious/file", track_file_path(root, "aa" + std::string(38, 'b')));
+  write_text((folder / "precious/") + other.substr(2), "1");
 
-  EXPECT_FALSE(remove_undesired_files(root, {name, other}));
+  EXPECT_THAT(stored_file_names(root), testing::ElementsAre(name));
+  EXPECT_FALSE(remove_undesired_files(root, FileNames({name, other})));
   EXPECT_EQ(files_below(root, {"tracks", "upload"}).value(), (std::set<std::string>{"tracks/aa/" + name.substr(2)}));
   EXPECT_TRUE(fs::is_empty(root + "/upload"));
   EXPECT_EQ(read_text(folder / "precious/file"), "1");

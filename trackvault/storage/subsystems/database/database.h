@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "audio_common/files.h"
+#include "trackvault/storage/subsystems/database/file_names.h"
 #include "trackvault/storage/subsystems/database/row_editor.h"
 #include "trackvault/tk_shared/capabilities.h"
 #include "trackvault/tk_shared/content_change.h"
@@ -78,7 +79,7 @@ class Database {
   std::shared_ptr<const Track> track(const TrackId& id) const;
   const Tracks& tracks() const { return content_.tracks; }
   std::optional<TrackId> track_with_signature(std::string_view signature) const;
-  std::set<std::string> track_file_names() const;
+  FileNames track_file_names() const;
   std::map<TrackId, std::optional<std::string>> track_file_names_by_id() const;
   std::optional<Changes> mark_track_broken(const TrackId& id);  // empty: unknown, or marked already
   // A track that loses its last tag is deleted. Clients clear whole libraries this way: all tracks are one change.

@@ -63,12 +63,13 @@ AddedTrack Database::add_track(std::optional<TrackId> id, Track track) {
 
 std::shared_ptr<const Track> Database::track(const TrackId& id) const { return find(content_.tracks, id); }
 
-std::set<std::string> Database::track_file_names() const {
-  std::set<std::string> names;
+FileNames Database::track_file_names() const {
+  std::vector<std::string_view> names;
+  names.reserve(content_.tracks.size());
   for (const auto& [id, track] : content_.tracks) {
-    if (track->signature) names.insert(*track->signature);
+    if (track->signature) names.push_back(*track->signature);
   }
-  return names;
+  return FileNames(std::move(names));
 }
 
 std::map<TrackId, std::optional<std::string>> Database::track_file_names_by_id() const {

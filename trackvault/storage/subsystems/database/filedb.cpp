@@ -54,13 +54,13 @@ LoadedDB start_without(const std::string& path, std::string_view fault) {
 }  // namespace
 
 LoadedDB load(const std::string& path) {
-  const auto text = audio_common::read_file(path);
-  if (!text && text.error() == std::errc::no_such_file_or_directory) {
+  const auto file = audio_common::MappedFile::open(path);
+  if (!file && file.error() == std::errc::no_such_file_or_directory) {
     log::info(log_target, "Could not open database file. Creating a new one");
     return {.content = FullDB::fresh()};
   }
-  if (!text) return start_without(path, text.error().message());
-  auto content = json::read<FullDB>(*text);
+  if (!file) return start_without(path, file.error().message());
+  auto content = json::read<FullDB>(file->text());
   if (!content) return start_without(path, content.error().message());
   return {.content = std::move(*content), .is_on_disk = true};
 }
