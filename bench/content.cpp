@@ -1,13 +1,18 @@
 // The content store's database at the size that it must carry: 10,000 tracks and 100 tracklists. What a change
-// costs the loop thread, what a write of the file and the start cost, beside bare reading and a peer's parser,
-// and the memory per track.
+// costs the loop thread, what writing and reading the file cost, beside its bytes alone and a peer's parser, and the
+// memory per track.
+//
+// `content_bench FILE` works on that file, and makes it where it is missing: running_store.py starts the service on it.
+// Mind that a loop here reads into memory that it has used before; a new process has to get every page first.
 #include <benchmark/benchmark.h>
 #include <boost/asio/io_context.hpp>
+#include <fcntl.h>
 #include <filesystem>
 #include <fmt/format.h>
 #include <malloc.h>
 #include <nlohmann/json.hpp>
 
+#include "audio_common/file_descriptor.h"
 #include "audio_common/files.h"
 #include "trackvault/storage/subsystems/database/filedb.h"
 
@@ -24,7 +29,7 @@ constexpr int rows_per_tracklist = 300;
 Track new_track(int number) {
   return {.filename = fmt::format("{:05} - A title of usual length.mp3", number),
           .tags = {"music"},
-          .signature = fmt::format("{:040x}", number),
+          .signature = fmt::format("{:08x}{:032x}", number * 0x9E3779B1u, number),  // spread as digests are
           .size_bytes = 5'000'000 + number,
           .metadata = {"A title of usual length", "An artist", "Some album"},
           .duration = 180'000'000'000};
@@ -52,14 +57,7 @@ Database make_database(benchmark::State* state = nullptr) {
   return database;
 }
 
-const std::string& folder() {
-  static const std::string path = [] {
-    std::string name = "/tmp/content_bench_XXXXXX";
-    return std::string(::mkdtemp(name.data()));
-  }();
-  return path;
-}
-std::string path() { return folder() + "/db.json"; }
+std::string db_file;
 
 void fill(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(make_database(&state));
@@ -100,7 +98,7 @@ void write_file(benchmark::State& state) {
   const Database database = make_database();
   for (auto _ : state) {
     const std::string text = json::sorted_compact(database.content());
-    if (!audio_common::replace_file(path(), text)) state.SkipWithError("not written");
+    if (!audio_common::replace_file(db_file, text)) state.SkipWithError("not written");
     state.counters["file_MB"] = double(text.size()) / 1e6;
   }
 }
@@ -112,18 +110,30 @@ void write_text_only(benchmark::State& state) {
 }
 BENCHMARK(write_text_only)->Unit(benchmark::kMillisecond);
 
-void start_from_file(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(Database(load(path()).content));
+// The least that a start has to do: no index is built, no stored file looked at, nobody talked to.
+void read_file_into_records(benchmark::State& state) {
+  for (auto _ : state) {
+    std::optional<LoadedDB> loaded = load(db_file);
+    state.PauseTiming();
+    if (!loaded->is_on_disk) state.SkipWithError("not read");
+    loaded.reset();
+    state.ResumeTiming();
+  }
 }
-BENCHMARK(start_from_file)->Unit(benchmark::kMillisecond);
+BENCHMARK(read_file_into_records)->Unit(benchmark::kMillisecond);
 
-void bare_reading(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(audio_common::read_file(path()));
+void read_bytes_only(benchmark::State& state) {
+  const std::size_t size = std::filesystem::file_size(db_file);
+  for (auto _ : state) {
+    const audio_common::FileDescriptor file(::open(db_file.c_str(), O_RDONLY));
+    const auto bytes = std::make_unique_for_overwrite<char[]>(size);
+    if (::read(file.get(), bytes.get(), size) != ssize_t(size)) state.SkipWithError("not read");
+  }
 }
-BENCHMARK(bare_reading)->Unit(benchmark::kMillisecond);
+BENCHMARK(read_bytes_only)->Unit(benchmark::kMillisecond);
 
 void peer_parses_the_file(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(*audio_common::read_file(path())));
+  for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(*audio_common::read_file(db_file)));
 }
 BENCHMARK(peer_parses_the_file)->Unit(benchmark::kMillisecond);
 
@@ -131,6 +141,12 @@ BENCHMARK(peer_parses_the_file)->Unit(benchmark::kMillisecond);
 
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
+  std::string own_folder = "/tmp/content_bench_XXXXXX";
+  if (!::mkdtemp(own_folder.data())) return 1;
+  db_file = argc > 1 ? argv[1] : own_folder + "/db.json";
+  if (!std::filesystem::exists(db_file)) {
+    if (!audio_common::replace_file(db_file, json::sorted_compact(make_database().content()))) return 1;
+  }
   benchmark::RunSpecifiedBenchmarks();
-  std::filesystem::remove_all(folder());
+  std::filesystem::remove_all(own_folder);
 }
