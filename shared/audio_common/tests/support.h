@@ -15,6 +15,12 @@
 
 namespace audio_common {
 
+// As in the store, the pool's threads end before the libraries that they used: those keep notes for each thread.
+struct JoinsPool : testing::Environment {
+  void TearDown() override { blocking_pool().join(); }
+};
+inline testing::Environment* const joins_pool = testing::AddGlobalTestEnvironment(new JoinsPool);
+
 class TemporaryDirectory {
  public:
   TemporaryDirectory() {

@@ -9,9 +9,6 @@
 #include "trackvault/storage/device_storage.h"
 #include "trackvault/tk_webserver/web_server.h"
 
-// OpenSSL's notes on a pool thread, which lives until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:CRYPTO_zalloc"; }
-
 namespace trackvault::tk_webserver {
 
 namespace fs = std::filesystem;
