@@ -243,7 +243,8 @@ void Pcm::advance() {
     play_until(written_);
   } else {
     const std::chrono::duration<double> elapsed = Clock::now() - started_;
-    play_until(static_cast<std::uint64_t>(elapsed.count() * rate_ * switches_.speed));
+    const auto due = static_cast<std::uint64_t>(elapsed.count() * rate_ * switches_.speed);
+    play_until(due - due % period_size_);  // as the kernel's loopback driver does
     if (room() >= software_.stop_threshold) state_ = SNDRV_PCM_STATE_XRUN;
   }
   // Once each: the program opens the device again and is to find it well.

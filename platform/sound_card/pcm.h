@@ -50,7 +50,7 @@ class Pcm {
   int write(snd_xferi& transfer);
   long write_frames(const std::byte* frames, std::uint64_t count);
 
-  void advance();  // plays what the clock says
+  void advance();  // plays the whole periods that the clock says
   void play_until(std::uint64_t frame);
   void run();
   std::uint64_t queued() const { return written_ - played_; }

@@ -4,6 +4,7 @@ namespace trackvault::player::alsa_direct_syscalls {
 
 using audio_common::Task;
 namespace asio = audio_common::asio;
+using namespace std::chrono_literals;
 
 Task<std::expected<void, std::errc>> AsyncPcm::write(const std::int16_t* samples, std::size_t frames, int channels) {
   for (;;) {
@@ -22,8 +23,11 @@ Task<std::expected<void, std::errc>> AsyncPcm::write(const std::int16_t* samples
 }
 
 Task<> AsyncPcm::drain(audio_common::Clock& clock) {
-  const auto queued = stream_.start();
+  stream_.start();
+  const auto queued = stream_.queued();
   co_await clock.sleep(queued);
+  // A driver may move on by whole periods only. One that has stopped moving is left after a second.
+  for (int asked = 0; asked < 100 && stream_.queued() > 0ms; ++asked) co_await clock.sleep(10ms);
 }
 
 Task<std::expected<std::unique_ptr<AsyncPcm>, OpenError>> open_playback_pcm(PcmConfig config) {

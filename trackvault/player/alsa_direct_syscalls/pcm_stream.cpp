@@ -111,15 +111,18 @@ std::expected<std::size_t, std::errc> PcmStream::writei_frames(const void* frame
   return static_cast<std::size_t>(transfer.result);
 }
 
-std::chrono::milliseconds PcmStream::start() {
+void PcmStream::start() {
   // Silence ahead of the play position instead of old sound, should the close come late.
   software_.silence_threshold = config_.buffer_size - config_.period_size;
   software_.silence_size = config_.period_size;
   snd_pcm_sw_params answered = software_;
   call(descriptor(), SNDRV_PCM_IOCTL_SW_PARAMS, &answered, "SNDRV_PCM_IOCTL_SW_PARAMS");
   ::ioctl(descriptor(), SNDRV_PCM_IOCTL_START);  // fails when it has started by itself
+}
+
+std::chrono::milliseconds PcmStream::queued() const {
   snd_pcm_status status{};
-  call(descriptor(), SNDRV_PCM_IOCTL_STATUS_EXT, &status, "SNDRV_PCM_IOCTL_STATUS_EXT");
+  if (::ioctl(descriptor(), SNDRV_PCM_IOCTL_STATUS_EXT, &status) < 0) return {};
   // Rounded up: the last frame is to be heard too.
   return std::chrono::milliseconds((status.delay * 1000 + 47999) / 48000);
 }

@@ -38,8 +38,10 @@ class PcmStream {
   // Frames taken, or the error: resource_unavailable_try_again when the buffer is full.
   std::expected<std::size_t, std::errc> writei_frames(const void* frames, std::size_t count);
 
-  // Plays what is queued although the buffer isn't full, and tells how long that takes.
-  std::chrono::milliseconds start();
+  // Plays what is queued although the buffer isn't full.
+  void start();
+  // How long what is queued takes to play; nothing on a device that has stopped or is gone.
+  std::chrono::milliseconds queued() const;
 
  private:
   PcmStream(audio_common::FileDescriptor descriptor, const PcmConfig& config)
