@@ -13,6 +13,7 @@ Run one with `./test -R system.NAME`, or directly with /usr/bin/python3, which p
 
 import asyncio
 import json
+import os
 import pathlib
 import queue
 import subprocess
@@ -29,6 +30,10 @@ from local_site import Failed  # noqa: F401: tests expect it
 
 LOCAL_BROKER = 'sitewright/mosquitto/local/broker.sock'
 EXTERNAL_BROKER = 'center/broker.sock'  # where the center listens
+
+# It is noon for the test and for its site, so that no schedule meets midnight.
+os.environ['TZ'] = f'Etc/GMT{time.gmtime().tm_hour - 12:+d}'
+time.tzset()
 
 
 class Subscription:

@@ -174,7 +174,7 @@ class DeletedSite(StoreTest):
         eventually(lambda: self.site.calls('Register'))
         self.site.settings_file.unlink()
         eventually(lambda: self.site.state('trackvault.service')['state'] == 'inactive')
-        self.assertEqual(self.site.state('trackvault-player@a.service')['state'], 'inactive')
+        eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
         self.assertEqual(self.site.calls('Unregister'), [['{"Name":"a"}']])
         left = [path for folder in ('vereviz/trackvault', 'card') for path in (self.site.directory / folder).rglob('*')
                 if path.is_file()]

@@ -78,12 +78,13 @@ def enter(site, source, programs, port=None):
     bind(site / 'run', '/run')
 
     accounts = units.accounts(packaging)
+    zone = pathlib.Path('/usr/share/zoneinfo', os.environ.get('TZ', ''))  # the user's own, where he names one
     lay_over('/etc', files={
         'passwd': with_accounts('/etc/passwd', accounts, '{}:x:0:0::/:/bin/sh'),
         'group': with_accounts('/etc/group', accounts, '{}:x:0:'),
         'asound.conf': sound_devices(),
         'resolv.conf': names,
-    }, links={'site': here})
+    }, links={'site': here, **({'localtime': zone} if zone.is_file() else {})})
     bind(site / 'vereviz', '/etc/vereviz')
     lay_over('/usr/bin', links={path.name: path for path in map(pathlib.Path, [*(here / 'bin').iterdir(), *programs])})
     lay_over('/var/spool')
