@@ -12,8 +12,8 @@
 #include <malloc.h>
 #include <nlohmann/json.hpp>
 
-#include "audio_common/file_descriptor.h"
-#include "audio_common/files.h"
+#include "base/file_descriptor.h"
+#include "base/files.h"
 #include "trackvault/storage/subsystems/database/filedb.h"
 
 namespace {
@@ -98,7 +98,7 @@ void write_file(benchmark::State& state) {
   const Database database = make_database();
   for (auto _ : state) {
     const std::string text = json::sorted_compact(database.content());
-    if (!audio_common::replace_file(db_file, text)) state.SkipWithError("not written");
+    if (!base::replace_file(db_file, text)) state.SkipWithError("not written");
     state.counters["file_MB"] = double(text.size()) / 1e6;
   }
 }
@@ -125,7 +125,7 @@ BENCHMARK(read_file_into_records)->Unit(benchmark::kMillisecond);
 void read_bytes_only(benchmark::State& state) {
   const std::size_t size = std::filesystem::file_size(db_file);
   for (auto _ : state) {
-    const audio_common::FileDescriptor file(::open(db_file.c_str(), O_RDONLY));
+    const base::FileDescriptor file(::open(db_file.c_str(), O_RDONLY));
     const auto bytes = std::make_unique_for_overwrite<char[]>(size);
     if (::read(file.get(), bytes.get(), size) != ssize_t(size)) state.SkipWithError("not read");
   }
@@ -133,7 +133,7 @@ void read_bytes_only(benchmark::State& state) {
 BENCHMARK(read_bytes_only)->Unit(benchmark::kMillisecond);
 
 void peer_parses_the_file(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(*audio_common::read_file(db_file)));
+  for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(*base::read_file(db_file)));
 }
 BENCHMARK(peer_parses_the_file)->Unit(benchmark::kMillisecond);
 
@@ -145,7 +145,7 @@ int main(int argc, char** argv) {
   if (!::mkdtemp(own_folder.data())) return 1;
   db_file = argc > 1 ? argv[1] : own_folder + "/db.json";
   if (!std::filesystem::exists(db_file)) {
-    if (!audio_common::replace_file(db_file, json::sorted_compact(make_database().content()))) return 1;
+    if (!base::replace_file(db_file, json::sorted_compact(make_database().content()))) return 1;
   }
   benchmark::RunSpecifiedBenchmarks();
   std::filesystem::remove_all(own_folder);

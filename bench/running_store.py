@@ -92,7 +92,7 @@ class Bench(StoreTest):
 
     def reading(self, name):
         """Once, and without what it takes to start that program."""
-        report = subprocess.run([self.site.build / 'bin/content_bench', f'--benchmark_filter={name}', '--benchmark_min_time=1e-9',
+        report = subprocess.run([self.site.build / 'bench/content_bench', f'--benchmark_filter={name}', '--benchmark_min_time=1e-9',
                                  '--benchmark_format=json', self.folder / 'db.json'], check=True, stdout=subprocess.PIPE)
         row, = json.loads(report.stdout)['benchmarks']
         self.assertEqual(row['iterations'], 1)

@@ -3,7 +3,7 @@
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "audio_common/site_settings.h"
-#include "audio_common/text.h"
+#include "base/text.h"
 #include "trackvault/player/player_main.h"
 #include "trackvault/start_up/music_directory.h"
 #include "trackvault/start_up/start_up.h"
@@ -89,7 +89,7 @@ int main(int argc, char** argv) {
   }
   if (options.player) {
     auto played = trackvault::player::run_player(*options.player, std::move(notify));
-    if (!played) played.error() = audio_common::quoted(played.error());
+    if (!played) played.error() = base::quoted(played.error());
     return report(played);
   }
   trackvault::start_up::run_store({

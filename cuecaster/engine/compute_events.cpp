@@ -6,9 +6,9 @@
 #include <fmt/ranges.h>
 #include <unistd.h>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
 
 namespace cuecaster::engine {
 
@@ -102,7 +102,7 @@ void write_agenda(const model::SchedulerConf& configuration, Date today, const s
     ::unlink(path.c_str());
     return;
   }
-  const audio_common::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+  const base::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
   if (!file) {
     log::warn(log_target, "Failed to create file {}, error: {}", path, std::strerror(errno));
   } else if (!write_whole(file.get(), json::sorted_compact(*events))) {

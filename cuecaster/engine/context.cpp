@@ -1,8 +1,8 @@
 #include "cuecaster/engine/context.h"
 
-#include "audio_common/files.h"
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 
 namespace cuecaster::engine {
 
@@ -70,7 +70,7 @@ Task<std::expected<void, ApiError>> save_configuration(std::shared_ptr<const mod
       error.line = error.column = 0;  // in the file, not in the request
       return std::unexpected(audio_common::parse_error(error));
     }
-    const auto replaced = audio_common::replace_file(path, text);
+    const auto replaced = base::replace_file(path, text);
     if (!replaced) return std::unexpected(audio_common::failed_to_save_file_error(path, replaced.error().message()));
     return {};
   };

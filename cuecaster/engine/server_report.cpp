@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "audio_common/files.h"
 #include "audio_common/report_table.h"
+#include "base/files.h"
 #include "cuecaster/model/computed_event.h"
 #include "cuecaster/model/configuration.h"
 #include "cuecaster/model/music_schedule.h"
@@ -23,7 +23,7 @@ constexpr const char* center_entry = "0";  // the only one of a music schedule f
 
 template <class T>
 std::expected<T, std::string> read(const std::string& path) {
-  const auto text = audio_common::read_file(path);
+  const auto text = base::read_file(path);
   if (!text) return std::unexpected(text.error().message());
   auto record = json::read<T>(*text);
   if (!record) return std::unexpected(record.error().message());

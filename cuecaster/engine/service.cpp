@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <unistd.h>
 
-#include "audio_common/files.h"
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
 #include "audio_common/site_settings.h"
+#include "base/files.h"
 #include "cuecaster/engine/external_broker.h"
 #include "cuecaster/engine/local_broker.h"
 #include "cuecaster/engine/ticker.h"
@@ -26,7 +26,7 @@ constexpr const char* broker_socket = "/run/sitewright/mosquitto/local/broker.so
 constexpr std::size_t most_external_events = 100;
 
 std::expected<std::shared_ptr<const model::SchedulerConfigFile>, std::string> load(const std::string& path) {
-  const auto text = audio_common::read_file(path);
+  const auto text = base::read_file(path);
   if (!text && text.error() == std::errc::no_such_file_or_directory) {
     return std::make_shared<const model::SchedulerConfigFile>();
   }

@@ -61,7 +61,7 @@ class Site:
         self._settings = None if settings is None else dict(settings)
         self._machine, self._lock = None, None
         passed_on = {name: os.environ[name] for name in PASSED_ON if name in os.environ}
-        built = [path for path in (self.build / 'bin').glob('*') if not path.name.endswith('_tests')]
+        built = (self.build / 'bin').glob('*')
         self._arguments = {
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],

@@ -4,7 +4,7 @@
 
 #include "async_mqtt_client/outcome.h"
 #include "audio_common/logging.h"
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace async_mqtt_client {
 
@@ -44,7 +44,7 @@ Request Exchanges::publish(std::string_view topic, std::string_view payload, Qos
   static constexpr PacketType first_reply[] = {PacketType::publish, PacketType::puback, PacketType::pubrec};
   const auto valid = check_message(topic, payload);
   if (!valid)
-    log::error("async_mqtt_client", "Failed to publish on topic {}: {}", audio_common::quoted(topic), valid.error());
+    log::error("async_mqtt_client", "Failed to publish on topic {}: {}", base::quoted(topic), valid.error());
   const PacketId id = next_free_id();
   return submit(valid, {.id = id,
                         .awaited = first_reply[static_cast<unsigned>(qos)],

@@ -5,9 +5,9 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/write.hpp>
 
-#include "audio_common/at_end.h"
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
+#include "base/at_end.h"
 
 namespace async_mqtt_client {
 
@@ -38,7 +38,7 @@ Session::Session(const asio::any_io_executor& executor, MqttConnectOptions optio
       options_(std::move(options)) {}
 
 Task<> Session::run() {
-  const audio_common::AtEnd end([this] {
+  const base::AtEnd end([this] {
     exchanges.end("client has ended");
     messages.close();
   });
@@ -61,7 +61,7 @@ Task<std::string> Session::connect() {
 
   Connection connection(std::move(*stream), executor_);
   connection_ = &connection;
-  const audio_common::AtEnd end([&] {
+  const base::AtEnd end([&] {
     connection_ = nullptr;
     exchanges.interrupt(connection.failure);
   });

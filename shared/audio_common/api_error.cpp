@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -57,7 +57,7 @@ std::string http_error_body(const ApiError& error) {
 
 std::string debug_text(const ApiError& error) {
   return fmt::format("GoogleJsonSuberror {{ domain: {}, reason: {}, message: {}, extra: {} }}",
-                     *json::value(error.domain).string(), quoted(error.reason), quoted(error.message),
+                     *json::value(error.domain).string(), base::quoted(error.reason), base::quoted(error.message),
                      json::compact(error.extra));
 }
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -41,8 +41,10 @@ std::string debug_text(const TrackId& id) { return fmt::format("TrackId({})", te
 std::string debug_text(const TracklistId& id) { return fmt::format("TracklistId({})", text(id.uuid)); }
 std::string debug_text(const TracklistRowId& id) { return fmt::format("TracklistRowId({})", text(id.uuid)); }
 std::string debug_text(const WebRadioId& id) { return fmt::format("WebRadioId({})", text(id.uuid)); }
-std::string debug_text(const DizoSourceName& name) { return fmt::format("DizoSourceName({})", quoted(name.name)); }
-std::string debug_text(const ScheduleId& id) { return fmt::format("ScheduleId({})", quoted(id.id)); }
-std::string debug_text(const ScheduleEntryId& id) { return fmt::format("ScheduleEntryId({})", quoted(id.id)); }
+std::string debug_text(const DizoSourceName& name) {
+  return fmt::format("DizoSourceName({})", base::quoted(name.name));
+}
+std::string debug_text(const ScheduleId& id) { return fmt::format("ScheduleId({})", base::quoted(id.id)); }
+std::string debug_text(const ScheduleEntryId& id) { return fmt::format("ScheduleEntryId({})", base::quoted(id.id)); }
 
 }  // namespace audio_common

@@ -9,8 +9,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
 
 namespace audio_common {
 
@@ -109,7 +109,7 @@ DeviceEvents::~DeviceEvents() = default;
 int DeviceEvents::start(const asio::any_io_executor& executor) {
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) return errno;
-  FileDescriptor reading(ends[0]), writing(ends[1]);
+  base::FileDescriptor reading(ends[0]), writing(ends[1]);
   pid_t pid;
   if (const int error = spawn(arguments_, writing.get(), pid)) return error;
   process_ = std::make_unique<Process>(pid, asio::posix::stream_descriptor(executor, reading.release()));

@@ -7,8 +7,8 @@
 #include <mutex>
 #include <sys/stat.h>
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 
 namespace audio_common {
 
@@ -52,7 +52,7 @@ ReadZone read_zone(const std::string& path) {
   };
   // A file of this name is made for the rule in its footer; its tables may be those of another zone.
   const bool only_footer = std::string_view(canonical).ends_with("/posix");
-  const auto content = read_file(canonical, largest_zone_file);
+  const auto content = base::read_file(canonical, largest_zone_file);
   if (!content) return unusable(content.error().message());
   auto zone = parse_zone(*content, only_footer);
   if (zone) return {std::move(*zone), {}};

@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 #include <limits>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -70,7 +70,7 @@ class Reader {
 
   std::string short_options(std::string_view letters) {
     while (!letters.empty()) {
-      const std::string_view letter = first_character(letters);
+      const std::string_view letter = base::first_character(letters);
       letters.remove_prefix(letter.size());
       const std::string written = fmt::format("-{}", letter);
       const auto option = std::ranges::find_if(

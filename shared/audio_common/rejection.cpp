@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -42,7 +42,7 @@ std::string Rejection::body() const {
   const Answer& answer = answers[int(kind)];
   std::string body(answer.text);
   if (answer.detail == Answer::Detail::plain) body += detail;
-  if (answer.detail == Answer::Detail::in_quotes) body += quoted(detail);
+  if (answer.detail == Answer::Detail::in_quotes) body += base::quoted(detail);
   return body;
 }
 

@@ -52,7 +52,7 @@ class Notifier {
   }
 
  private:
-  FileDescriptor socket_;
+  base::FileDescriptor socket_;
   sockaddr_un address_{};
   socklen_t length_ = 0;
 };
@@ -122,7 +122,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
   }
 }
 
-FileDescriptor systemd_listener(std::string_view path) {
+base::FileDescriptor systemd_listener(std::string_view path) {
   constexpr int first_passed = 3;
   if (parse_decimal<std::uint32_t>(std::getenv("LISTEN_PID")) != std::uint32_t(::getpid())) return {};
   const auto count = parse_decimal<std::uint32_t>(std::getenv("LISTEN_FDS"));
@@ -135,7 +135,7 @@ FileDescriptor systemd_listener(std::string_view path) {
     if (::getsockopt(fd, SOL_SOCKET, SO_ACCEPTCONN, &listening, &size) != 0 || !listening) return {};
     const int flags = ::fcntl(fd, F_GETFD);
     if (flags < 0 || ::fcntl(fd, F_SETFD, flags | FD_CLOEXEC) != 0) return {};
-    return FileDescriptor(fd);
+    return base::FileDescriptor(fd);
   }
   return {};
 }

@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "audio_common/clock.h"
-#include "audio_common/file_descriptor.h"
 #include "audio_common/task.h"
+#include "base/file_descriptor.h"
 
 namespace audio_common {
 
@@ -28,7 +28,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock = system_cloc
 
 // The listening UNIX socket bound to this path that systemd passed, set close-on-exec; empty when
 // there is none. To be taken once; main calls it before its tasks start.
-FileDescriptor systemd_listener(std::string_view path);
+base::FileDescriptor systemd_listener(std::string_view path);
 
 // Whether the process runs as exactly this user and group; the error says what differs.
 std::expected<void, std::string> check_user_and_group(const std::string& user, const std::string& group);

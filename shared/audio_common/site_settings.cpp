@@ -6,9 +6,9 @@
 #include <sys/inotify.h>
 #include <sys/stat.h>
 
-#include "audio_common/file_descriptor.h"
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
+#include "base/files.h"
 
 namespace audio_common {
 
@@ -18,7 +18,7 @@ constexpr std::size_t largest_settings = 1 << 20;
 constexpr std::chrono::seconds pause{1};
 
 std::expected<SiteSettings, std::string> read_settings(const std::string& path) {
-  const auto content = read_file(path, largest_settings);
+  const auto content = base::read_file(path, largest_settings);
   if (!content) return std::unexpected(content.error().message());
   auto settings = json::read<SiteSettings>(*content);
   if (!settings) return std::unexpected(settings.error().message());
@@ -69,7 +69,7 @@ Task<bool> SiteSettingsFile::watch_directory() {
   const auto slash = path_.rfind('/');
   const std::string name = path_.substr(slash + 1);  // npos + 1 is 0
   const std::string directory = slash == path_.npos ? "." : path_.substr(0, slash + 1);
-  FileDescriptor watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+  base::FileDescriptor watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
   if (name.empty() || !watch) co_return false;
   if (::inotify_add_watch(watch.get(), directory.c_str(), IN_DELETE | IN_ONLYDIR) < 0) co_return false;
   // Until the watch stood, nobody would have noticed.

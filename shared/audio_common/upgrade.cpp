@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 #include "json/json.h"
 
 namespace audio_common {
@@ -24,7 +24,7 @@ std::int64_t version_of(const json::Value& document) {
 }  // namespace
 
 std::expected<void, UpgradeError> upgrade_file(const UpgradePlan& plan) {
-  const auto content = read_file(plan.path);
+  const auto content = base::read_file(plan.path);
   if (!content && content.error() == std::errc::no_such_file_or_directory) return {};
   if (!content) return fault(Kind::open, content.error().message());
   auto document = json::read<json::Value>(*content);
@@ -45,7 +45,7 @@ std::expected<void, UpgradeError> upgrade_file(const UpgradePlan& plan) {
   }
   if (plan.check)
     if (auto fits = plan.check(*document); !fits) return fault(Kind::check, std::move(fits.error()));
-  if (const auto written = replace_file(plan.path, json::compact(*document)); !written)
+  if (const auto written = base::replace_file(plan.path, json::compact(*document)); !written)
     return fault(Kind::write, written.error().message());
   return {};
 }

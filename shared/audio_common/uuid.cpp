@@ -6,7 +6,7 @@
 #include <sys/random.h>
 
 #include "audio_common/logging.h"
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -61,8 +61,9 @@ UuidFault find_fault(std::string_view whole) {
 
   for (std::size_t i = 0; i < text.size(); ++i)
     if (text[i] != '-' && digit_value(text[i]) < 0)
-      return {
-          .kind = Kind::character, .character = std::string(first_character(text.substr(i))), .index = offset + i + 1};
+      return {.kind = Kind::character,
+              .character = std::string(base::first_character(text.substr(i))),
+              .index = offset + i + 1};
 
   const std::size_t groups = std::ranges::count(text, '-') + 1;
   if (groups == 1) return {.kind = Kind::simple_length, .length = whole.size()};

@@ -2,10 +2,10 @@
 
 #include <map>
 
-#include "audio_common/at_end.h"
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
 #include "audio_common/uuid.h"
+#include "base/at_end.h"
 #include "center_rpc/messages.h"
 
 namespace center_rpc {
@@ -50,7 +50,7 @@ Task<CenterRpcClient::Reply> CenterRpcClient::request(std::shared_ptr<Shared> sh
   const std::string context = audio_common::text(audio_common::random_uuid());
   const auto pending = std::make_shared<Pending>(co_await asio::this_coro::executor);
   shared->pending.emplace(context, pending);
-  const audio_common::AtEnd forget([&] { shared->pending.erase(context); });
+  const base::AtEnd forget([&] { shared->pending.erase(context); });
 
   const RpcMessage message = Request{context, {std::move(method)}};
   const CenterMqttPayload payload{.timestamp = milliseconds(shared->clock.wall()),

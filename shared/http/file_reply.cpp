@@ -18,7 +18,7 @@ namespace {
 using std::chrono::sys_seconds;
 
 struct OpenFile {
-  audio_common::FileDescriptor descriptor;
+  base::FileDescriptor descriptor;
   std::uint64_t size = 0;
   sys_seconds modified;
 };
@@ -40,7 +40,7 @@ Refusal open_refusal(int fault) {
 
 std::expected<OpenFile, Refusal> open_file(const std::string& path) {
   // Without waiting, should the path name a pipe.
-  audio_common::FileDescriptor descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  base::FileDescriptor descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
   if (!descriptor) return std::unexpected(open_refusal(errno));
   struct stat status {};
   if (::fstat(descriptor.get(), &status) != 0) return std::unexpected(open_refusal(errno));

@@ -12,8 +12,8 @@
 #include <variant>
 #include <vector>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/task.h"
+#include "base/file_descriptor.h"
 #include "http/headers.h"
 #include "http/refusal.h"
 #include "json/json.h"
@@ -56,7 +56,7 @@ struct Request {
 };
 
 struct FilePart {
-  audio_common::FileDescriptor file;
+  base::FileDescriptor file;
   std::uint64_t offset = 0;
   std::uint64_t size = 0;
 };

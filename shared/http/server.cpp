@@ -124,7 +124,7 @@ Task<> Server::State::accept(Acceptor acceptor) {
 
 // Asio's own accept lets child processes inherit the connection, which would then outlive its end here.
 std::expected<Socket, int> Server::State::accept_one(Acceptor& acceptor) {
-  audio_common::FileDescriptor accepted(
+  base::FileDescriptor accepted(
       ::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
   if (!accepted) return std::unexpected(errno);
   Socket socket(executor);

@@ -5,9 +5,9 @@
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 
-#include "audio_common/at_end.h"
 #include "audio_common/race.h"
-#include "audio_common/text.h"
+#include "base/at_end.h"
+#include "base/text.h"
 #include "rpc/rpc_header.h"
 
 namespace rpc {
@@ -22,9 +22,9 @@ std::string debug_text(const RpcError& error) {
   using Kind = RpcError::Kind;
   switch (error.kind) {
     case Kind::FailedToParseRequest:
-      return fmt::format("FailedToParseRequest({})", audio_common::quoted(error.text));
+      return fmt::format("FailedToParseRequest({})", base::quoted(error.text));
     case Kind::FailedToParseReturnValue:
-      return fmt::format("FailedToParseReturnValue({})", audio_common::quoted(error.text));
+      return fmt::format("FailedToParseReturnValue({})", base::quoted(error.text));
     case Kind::ReceivedResponseForUnknownRequest:
       return fmt::format("ReceivedResponseForUnknownRequest({})", error.text);
     case Kind::RecvNone:
@@ -32,7 +32,7 @@ std::string debug_text(const RpcError& error) {
     case Kind::Other:
       break;
   }
-  return fmt::format("Other({})", audio_common::quoted(error.text));
+  return fmt::format("Other({})", base::quoted(error.text));
 }
 
 // A reply that somebody waits for, or waited for: it stays until the reply comes.
@@ -53,7 +53,7 @@ RpcTransport::~RpcTransport() = default;
 Task<> RpcTransport::run() { return run_loops(shared_from_this()); }
 
 Task<> RpcTransport::run_loops(std::shared_ptr<RpcTransport> self) {
-  const audio_common::AtEnd end([&] { self->finish(); });
+  const base::AtEnd end([&] { self->finish(); });
   std::vector<Task<>> loops;
   loops.push_back(self->read());
   loops.push_back(self->write());

@@ -1,6 +1,6 @@
 #include "trackvault/content_store/subscribers.h"
 
-#include "audio_common/at_end.h"
+#include "base/at_end.h"
 
 namespace trackvault::content_store {
 
@@ -41,7 +41,7 @@ audio_common::Task<std::uint32_t> Subscribers::add(std::shared_ptr<http::Outgoin
   if (!state) {
     published_meanwhile_.clear();
     is_making_text_ = true;
-    const audio_common::AtEnd made([this] { is_making_text_ = false; });
+    const base::AtEnd made([this] { is_making_text_ = false; });
     Notification<FullState> notification{"set", {"", full_state_()}};
     auto make_text = [&] { return text_of(std::exchange(notification, {})); };
     state = co_await audio_common::blocking(std::move(make_text));

@@ -1,7 +1,7 @@
 #include "trackvault/content_store/trackvault.h"
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 #include "trackvault/tk_shared/content_error.h"
 
 namespace trackvault::content_store {
@@ -135,7 +135,7 @@ Task<> Trackvault::write_states() {
     const auto state = unwritten_states_.extract(unwritten_states_.begin());
     const std::string path = report_folder_ + state.key() + "_state.json";
     const auto written =
-        co_await audio_common::blocking([&] { return audio_common::replace_file(path, state.mapped()); });
+        co_await audio_common::blocking([&] { return base::replace_file(path, state.mapped()); });
     if (!written) log::warn(log_target, "Failed to create file {}, error: {}", path, written.error().message());
   }
 }

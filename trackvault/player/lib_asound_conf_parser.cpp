@@ -3,7 +3,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace trackvault::player::lib_asound_conf_parser {
 
@@ -131,7 +131,7 @@ std::string_view Parser::parse_word(bool stop_at_dot) {
   std::size_t length = 0;
   while (length < rest_.size() && white_space_length(rest_.substr(length)) == 0) {
     if (stop_at_dot && rest_[length] == '.') break;
-    length += audio_common::first_character(rest_.substr(length)).size();
+    length += base::first_character(rest_.substr(length)).size();
   }
   const std::string_view word = rest_.substr(0, length);
   rest_.remove_prefix(length);

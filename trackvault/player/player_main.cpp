@@ -4,9 +4,9 @@
 #include <pthread.h>
 
 #include "audio_common/bus_call.h"
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
-#include "audio_common/text.h"
+#include "base/files.h"
+#include "base/text.h"
 #include "trackvault/player/audio_source_decoder/decoding_library.h"
 #include "trackvault/player/sink_device.h"
 #include "trackvault/player/store_connection.h"
@@ -86,7 +86,7 @@ class Player {
   }
 
   std::expected<alsa_direct_syscalls::PcmConfig, std::string> read_sink_device() const {
-    const auto text = audio_common::read_file(asound_conf);
+    const auto text = base::read_file(asound_conf);
     if (!text) return std::unexpected(fmt::format("{}: {}", asound_conf, text.error().message()));
     return read_pcm_config(*text, device_);
   }
@@ -123,7 +123,7 @@ std::string process_name(std::string_view player_id) {
   constexpr std::size_t longest = 15;
   std::string name = "tk-player-";
   while (!player_id.empty()) {
-    const std::string_view character = audio_common::first_character(player_id);
+    const std::string_view character = base::first_character(player_id);
     if (name.size() + character.size() > longest) break;
     name += character;
     player_id.remove_prefix(character.size());

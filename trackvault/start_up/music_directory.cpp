@@ -6,7 +6,7 @@
 #include <string_view>
 #include <unistd.h>
 
-#include "audio_common/files.h"
+#include "base/files.h"
 
 namespace trackvault::start_up {
 
@@ -24,7 +24,7 @@ std::string home_directory() {
 std::optional<std::string> music_directory() {
   const char* configured = std::getenv("XDG_CONFIG_HOME");
   const std::string config = configured && *configured == '/' ? configured : home_directory() + "/.config";
-  const auto text = audio_common::read_file(config + "/user-dirs.dirs");
+  const auto text = base::read_file(config + "/user-dirs.dirs");
   if (!text) return std::nullopt;
 
   // XDG_MUSIC_DIR="$HOME/Music"

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <ranges>
 
-#include "audio_common/file_descriptor.h"
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
+#include "base/files.h"
 #include "http/client.h"
 #include "http/retry.h"
 #include "trackvault/storage/device_storage.h"
@@ -78,7 +78,7 @@ std::expected<void, std::error_code> append(int file, const std::string& folder,
   const auto free = free_space(folder);
   if (!free) return std::unexpected(free.error());
   if (*free < bytes.size()) return std::unexpected(std::make_error_code(std::errc::no_space_on_device));
-  return audio_common::write_all(file, bytes);
+  return base::write_all(file, bytes);
 }
 
 Task<std::expected<std::string, DownloadError>> download_file(http::Client& client, const http::Outbound& request,
@@ -99,7 +99,7 @@ Task<std::expected<std::string, DownloadError>> download_file(http::Client& clie
   }
 
   const std::string path = fmt::format("{}/{}.{}", folder, text(audio_common::random_uuid()), extension);
-  const audio_common::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  const base::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!file) {
     const std::error_code error(errno, std::generic_category());
     co_return std::unexpected(DownloadError{Kind::fatal, "Failed to create file: " + error.message()});

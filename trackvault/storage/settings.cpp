@@ -1,7 +1,7 @@
 #include "trackvault/storage/settings.h"
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 
 namespace trackvault::storage {
 
@@ -12,7 +12,7 @@ using tk_shared::StorageLocation;
 constexpr std::string_view log_target = "trackvault::trackvault::settings";
 
 StorageLocation read_settings_file(const std::string& path) {
-  const auto text = audio_common::read_file(path);
+  const auto text = base::read_file(path);
   if (!text && text.error() == std::errc::no_such_file_or_directory) {
     log::info(log_target, "Could not open settings file. Creating a new one.");
     (void)write_settings_file(path, StorageLocation::Undecided);
@@ -29,7 +29,7 @@ StorageLocation read_settings_file(const std::string& path) {
 }
 
 std::expected<void, std::error_code> write_settings_file(const std::string& path, StorageLocation location) {
-  const auto written = audio_common::replace_file(path, json::pretty(Settings{location}));
+  const auto written = base::replace_file(path, json::pretty(Settings{location}));
   if (written)
     log::info(log_target, "Wrote settings file!");
   else

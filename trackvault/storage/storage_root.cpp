@@ -10,8 +10,8 @@
 #include <unistd.h>
 #include <vector>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
 
 namespace trackvault::storage {
 
@@ -34,7 +34,7 @@ fs::file_type type_of(const fs::path& path) {
 // has none; a link in its place is an error. The types are as the folder tells them: a look at each of ten thousand
 // files takes a cold card a quarter of a minute. And std::filesystem's paths would cost more than the listing.
 std::error_code for_each_entry(const std::string& folder, const auto& function) {
-  audio_common::FileDescriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+  base::FileDescriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
   if (!opened) return errno == ENOENT ? std::error_code() : system_error();
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(opened.get()), ::closedir);
   if (!entries) return system_error();
@@ -96,7 +96,7 @@ std::error_code make_folder(const std::string& path) {
 }
 
 std::error_code sync_folder(const std::string& path) {
-  const audio_common::FileDescriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+  const base::FileDescriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
   if (!folder || ::fsync(folder.get()) != 0) return system_error();
   return {};
 }

@@ -5,16 +5,16 @@
 #include <sys/sendfile.h>
 #include <unistd.h>
 
-#include "audio_common/file_descriptor.h"
-#include "audio_common/files.h"
 #include "audio_common/uuid.h"
+#include "base/file_descriptor.h"
+#include "base/files.h"
 #include "trackvault/storage/storage_root.h"
 #include "trackvault/storage/track_info.h"
 
 namespace trackvault::storage {
 
 namespace fs = std::filesystem;
-using audio_common::FileDescriptor;
+using base::FileDescriptor;
 
 namespace {
 
@@ -27,7 +27,7 @@ std::error_code copy_through_memory(int from, int to) {
     if (got == 0) return {};
     if (got < 0 && errno != EINTR) return system_error();
     if (got < 0) continue;
-    const auto written = audio_common::write_all(to, {buffer.data(), std::size_t(got)});
+    const auto written = base::write_all(to, {buffer.data(), std::size_t(got)});
     if (!written) return written.error();
   }
 }

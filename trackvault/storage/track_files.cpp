@@ -1,8 +1,8 @@
 // How files become tracks, and what happens to the files of tracks that are gone.
 #include <filesystem>
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 #include "trackvault/storage/device_storage.h"
 #include "trackvault/storage/storage_root.h"
 #include "trackvault/storage/track_info.h"
@@ -226,7 +226,7 @@ Task<> DeviceStorage::write_status_file() {
     status_changed_ = false;
     if (is_deleted_) continue;
     auto writing = blocking([this, states = track_states_] {
-      return audio_common::replace_file(paths_.tracks_status, json::compact(states));
+      return base::replace_file(paths_.tracks_status, json::compact(states));
     });
     const auto written = co_await std::move(writing);
     if (!written) {

@@ -9,8 +9,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
 #include "json/json.h"
 #include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/file_info.h"
@@ -20,7 +20,7 @@ namespace trackvault::storage {
 
 namespace fs = std::filesystem;
 namespace log = audio_common::log;
-using audio_common::FileDescriptor;
+using base::FileDescriptor;
 using std::chrono::nanoseconds;
 
 namespace {

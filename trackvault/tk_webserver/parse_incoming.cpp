@@ -1,6 +1,6 @@
 #include "trackvault/tk_webserver/parse_incoming.h"
 
-#include "audio_common/text.h"
+#include "base/text.h"
 #include "trackvault/tk_shared/content_error.h"
 
 namespace trackvault::tk_webserver {
@@ -111,9 +111,9 @@ ApiError unknown_call_error(const JsonRpc& request) {
   std::string segments;
   std::string_view path = request.params.path;
   for (std::size_t slash; (slash = path.find('/')) != path.npos; path.remove_prefix(slash + 1)) {
-    segments += audio_common::quoted(path.substr(0, slash)) + ", ";
+    segments += base::quoted(path.substr(0, slash)) + ", ";
   }
-  segments += audio_common::quoted(path) + ", " + audio_common::quoted(request.method);
+  segments += base::quoted(path) + ", " + base::quoted(request.method);
   return audio_common::unknown_resource_type_error("API-call: [" + segments + "]");
 }
 

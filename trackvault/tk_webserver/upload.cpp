@@ -4,8 +4,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/files.h"
 #include "http/multipart.h"
 #include "json/utf8.h"
 #include "trackvault/storage/reserved_folder.h"
@@ -16,7 +16,7 @@ namespace {
 
 using namespace storage;
 using audio_common::blocking;
-using audio_common::FileDescriptor;
+using base::FileDescriptor;
 using http::Refusal;
 
 constexpr std::size_t write_size = std::size_t{4} << 20;
@@ -87,7 +87,7 @@ Task<Result<std::uint64_t>> save_part(http::MultipartReader& parts, const std::s
   std::uint64_t size = 0;
   std::string unwritten;
   const auto write = [&] {
-    const auto written = audio_common::write_all(file.get(), unwritten);
+    const auto written = base::write_all(file.get(), unwritten);
     if (!written) fault = written.error();
     unwritten.clear();
   };

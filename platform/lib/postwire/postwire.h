@@ -26,8 +26,6 @@ typedef void (*PostWireConfigurationChanged)(void* user);
 typedef void (*PostWireStatusChanged)(int32_t activated, int32_t connected, void* user);
 typedef void (*PostWirePublished)(int32_t code);
 
-#pragma GCC visibility push(default)
-
 /* A client without a message callback; the argument is not used. */
 PostWire* PostWire_new(void* unused);
 PostWire* PostWire_new2(PostWireMessage on_message, void* user);
@@ -52,7 +50,6 @@ int PostWire_publish(PostWire* link, const char* topic, int32_t reserved, const 
 int PostWire_subscribe(PostWire* link, const char* topic, uint8_t qos, int32_t reserved, char** error);
 int PostWire_unsubscribe(PostWire* link, const char* topic, int32_t reserved, char** error);
 
-#pragma GCC visibility pop
 #ifdef __cplusplus
 }
 #endif

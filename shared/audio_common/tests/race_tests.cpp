@@ -1,4 +1,4 @@
-#include "audio_common/at_end.h"
+#include "base/at_end.h"
 #include "audio_common/clock.h"
 #include "audio_common/race.h"
 #include "support.h"
@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 class Race : public testing::Test {
  protected:
   Task<> runner(char name, std::chrono::seconds time, const char* fault = nullptr) {
-    const AtEnd end([&] { ended_ += name; });
+    const base::AtEnd end([&] { ended_ += name; });
     co_await clock_.sleep(time);
     if (fault) throw std::runtime_error(fault);
   }

@@ -13,8 +13,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-FileDescriptor bound_socket(int type, const std::string& path) {
-  FileDescriptor fd(::socket(AF_UNIX, type, 0));
+base::FileDescriptor bound_socket(int type, const std::string& path) {
+  base::FileDescriptor fd(::socket(AF_UNIX, type, 0));
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
   std::memcpy(address.sun_path, path.data(), path.size());
   if (path[0] == '@') address.sun_path[0] = 0;
@@ -34,7 +34,7 @@ std::string received(int fd) {
 TEST(Watchdog, KicksAtHalfTheTimeOutAndMakesUpForMissedKicks) {
   const TemporaryDirectory directory;
   for (const std::string& path : {directory / "notify", "@audio_common_" + std::to_string(::getpid())}) {
-    const FileDescriptor systemd = bound_socket(SOCK_DGRAM, path);
+    const base::FileDescriptor systemd = bound_socket(SOCK_DGRAM, path);
     asio::io_context io;
     ManualClock clock(io.get_executor(), {});
     Tasks tasks(io.get_executor());
@@ -59,7 +59,7 @@ TEST(Watchdog, KicksAtHalfTheTimeOutAndMakesUpForMissedKicks) {
 
 TEST(Watchdog, SendsReadinessOnlyWhenNoWatchdogIsAsked) {
   const TemporaryDirectory directory;
-  const FileDescriptor systemd = bound_socket(SOCK_DGRAM, directory / "notify");
+  const base::FileDescriptor systemd = bound_socket(SOCK_DGRAM, directory / "notify");
   asio::io_context io;
   for (const auto& usec : {std::optional<std::string>(), std::optional<std::string>("0")})
     run(io, watchdog_kicker({directory / "notify", usec}));
@@ -72,15 +72,15 @@ TEST(SystemdListener, TakesTheListeningSocketOfItsPath) {
   // The exit status is the descriptor, or 0.
   const auto taken = [&](const char* count, int pid_offset, const std::string& path, bool listening) {
     return WEXITSTATUS(in_child([&] {
-                         const FileDescriptor other = bound_socket(SOCK_STREAM, directory / "other");
-                         const FileDescriptor wanted = bound_socket(SOCK_STREAM, directory / "wanted");
+                         const base::FileDescriptor other = bound_socket(SOCK_STREAM, directory / "other");
+                         const base::FileDescriptor wanted = bound_socket(SOCK_STREAM, directory / "wanted");
                          if (listening) ::listen(wanted.get(), 1);
                          const int high = ::dup(wanted.get());
                          ::dup2(other.get(), 3);
                          ::dup2(high, 4);
                          ::setenv("LISTEN_PID", std::to_string(::getpid() + pid_offset).c_str(), 1);
                          ::setenv("LISTEN_FDS", count, 1);
-                         const FileDescriptor fd = systemd_listener(path);
+                         const base::FileDescriptor fd = systemd_listener(path);
                          const bool closes = fd && ::fcntl(fd.get(), F_GETFD) == FD_CLOEXEC;
                          ::unlink((directory / "other").c_str());
                          ::unlink((directory / "wanted").c_str());

@@ -12,7 +12,7 @@ namespace trackvault::player::alsa_direct_syscalls {
 
 namespace {
 
-using audio_common::FileDescriptor;
+using base::FileDescriptor;
 
 constexpr const char* log_target = "alsa_direct_syscalls::kernel_api::pcm_stream";
 constexpr unsigned access_interleaved = 3;  // SNDRV_PCM_ACCESS_RW_INTERLEAVED

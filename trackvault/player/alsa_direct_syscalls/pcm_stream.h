@@ -15,7 +15,7 @@
 #include <time.h>
 #include <utility>
 
-#include "audio_common/file_descriptor.h"
+#include "base/file_descriptor.h"
 #include "trackvault/player/alsa_direct_syscalls/pcm_config.h"
 
 namespace trackvault::player::alsa_direct_syscalls {
@@ -44,13 +44,13 @@ class PcmStream {
   std::chrono::milliseconds queued() const;
 
  private:
-  PcmStream(audio_common::FileDescriptor descriptor, const PcmConfig& config)
+  PcmStream(base::FileDescriptor descriptor, const PcmConfig& config)
       : descriptor_(std::move(descriptor)), config_(config) {}
 
   std::expected<void, OpenError> set_hw_params();
   void set_sw_params();
 
-  audio_common::FileDescriptor descriptor_;
+  base::FileDescriptor descriptor_;
   PcmConfig config_;
   snd_pcm_sw_params software_{};
 };

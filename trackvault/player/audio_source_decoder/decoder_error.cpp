@@ -3,7 +3,7 @@
 #include <array>
 #include <fmt/format.h>
 
-#include "audio_common/text.h"
+#include "base/text.h"
 
 namespace trackvault::player::audio_source_decoder {
 
@@ -18,9 +18,9 @@ std::string debug_text(const DecoderError& error) {
   const auto name = names[static_cast<std::size_t>(error.kind)];
   if (error.kind == DecoderError::Kind::DecodeUnderrun) return std::string(name);
   if (error.kind == DecoderError::Kind::FetchEncodedAudio) {
-    return fmt::format("{}({}, {})", name, audio_common::quoted(error.text), error.wait_before_retry);
+    return fmt::format("{}({}, {})", name, base::quoted(error.text), error.wait_before_retry);
   }
-  return fmt::format("{}({})", name, audio_common::quoted(error.text));
+  return fmt::format("{}({})", name, base::quoted(error.text));
 }
 
 }  // namespace trackvault::player::audio_source_decoder

@@ -7,7 +7,7 @@
 
 namespace trackvault::storage::subsystems::database {
 
-Database::Database(FullDB content) : content_(std::move(content)), revision_(audio_common::next_snapshot()) {
+Database::Database(FullDB content) : content_(std::move(content)), revision_(base::next_snapshot()) {
   by_signature_.reserve(content_.tracks.size());
   for (const auto& [id, track] : content_.tracks) note_signature(id, *track);
 }

@@ -20,7 +20,7 @@
 #include <utility>
 #include <vector>
 
-#include "audio_common/files.h"
+#include "base/files.h"
 #include "trackvault/storage/subsystems/database/file_names.h"
 #include "trackvault/storage/subsystems/database/row_editor.h"
 #include "trackvault/tk_shared/capabilities.h"
@@ -71,7 +71,7 @@ class Database {
   Database in_memory_copy() const { return *this; }
   void take_over(Database&& copy);
   // Grows with every change: what is on disk is current when it was written with this number.
-  audio_common::Snapshot revision() const { return revision_; }
+  base::Snapshot revision() const { return revision_; }
 
   // --- tracks
   // Without an id, a track with the same signature counts as the same track. Absent signatures never match.
@@ -131,13 +131,13 @@ class Database {
   void set_allow_api_calls_over_external_mqtt(bool allow);
 
  private:
-  void changed() { revision_ = audio_common::next_snapshot(); }
+  void changed() { revision_ = base::next_snapshot(); }
   void note_signature(const TrackId& id, const Track& track);
   DeletedTrack take_track(Tracks::iterator track);
   Deletion forget_tag(const std::string& tag);
 
   FullDB content_;
-  audio_common::Snapshot revision_;
+  base::Snapshot revision_;
   // Finds tracks by signature: the signature's hash to the track. Two tracks may share a file.
   std::unordered_multimap<std::size_t, TrackId> by_signature_;
 };

@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "audio_common/at_end.h"
-#include "audio_common/files.h"
 #include "audio_common/logging.h"
+#include "base/at_end.h"
+#include "base/files.h"
 
 namespace trackvault::storage::subsystems::database {
 
@@ -54,7 +54,7 @@ LoadedDB start_without(const std::string& path, std::string_view fault) {
 }  // namespace
 
 LoadedDB load(const std::string& path) {
-  const auto file = audio_common::MappedFile::open(path);
+  const auto file = base::MappedFile::open(path);
   if (!file && file.error() == std::errc::no_such_file_or_directory) {
     log::info(log_target, "Could not open database file. Creating a new one");
     return {.content = FullDB::fresh()};
@@ -71,11 +71,11 @@ FileDB::FileDB(audio_common::asio::any_io_executor executor, std::string path, L
       path_(std::move(path)),
       clock_(clock),
       writing_(std::move(executor)),
-      saved_(loaded.is_on_disk ? database.revision() : audio_common::Snapshot()),
+      saved_(loaded.is_on_disk ? database.revision() : base::Snapshot()),
       unreadable_in_place_(loaded.unreadable_in_place) {}
 
 Task<std::expected<void, std::error_code>> FileDB::sync() {
-  const audio_common::Snapshot wanted = database.revision();
+  const base::Snapshot wanted = database.revision();
   const auto writing = co_await writing_.lock();
   // Whoever wrote while we waited may have written our state, too.
   if (deleted_ || saved_ >= wanted) co_return std::expected<void, std::error_code>();
@@ -86,11 +86,11 @@ Task<std::expected<void, std::error_code>> FileDB::sync() {
     unreadable_in_place_ = false;
   }
 
-  const audio_common::Snapshot revision = database.revision();
+  const base::Snapshot revision = database.revision();
   auto write = [&, content = std::make_unique<const FullDB>(database.content())]() mutable {
     const std::string text = json::sorted_compact(*content);
     content.reset();  // from here on the store changes its records in place again
-    return audio_common::replace_file(path_, text, revision);
+    return base::replace_file(path_, text, revision);
   };
   auto written = co_await audio_common::blocking(std::move(write));
   if (written) saved_ = revision;
@@ -98,7 +98,7 @@ Task<std::expected<void, std::error_code>> FileDB::sync() {
 }
 
 Task<> FileDB::run() {
-  const audio_common::AtEnd ending([this] {
+  const base::AtEnd ending([this] {
     if (!deleted_) log::info(log_target, "Dropping FileDB, saving to disk.");
   });
   for (;;) {

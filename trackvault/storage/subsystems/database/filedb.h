@@ -52,7 +52,7 @@ class FileDB {
   std::string path_;
   audio_common::Clock& clock_;
   audio_common::Mutex writing_;
-  audio_common::Snapshot saved_{};  // the revision that is on disk
+  base::Snapshot saved_{};  // the revision that is on disk
   bool unreadable_in_place_;
   bool deleted_ = false;
 };

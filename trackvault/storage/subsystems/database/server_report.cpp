@@ -3,8 +3,8 @@
 #include <fmt/chrono.h>
 #include <sys/stat.h>
 
-#include "audio_common/files.h"
 #include "audio_common/report_table.h"
+#include "base/files.h"
 #include "trackvault/tk_shared/full_db.h"
 #include "trackvault/tk_shared/player_state.h"
 
@@ -24,7 +24,7 @@ struct Content {
 
 template <class T>
 Content<T> read(const std::string& path) {
-  const auto text = audio_common::read_file(path);
+  const auto text = base::read_file(path);
   if (!text) {
     return {std::unexpected(text.error().message()), text.error() == std::errc::no_such_file_or_directory};
   }

@@ -5,7 +5,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
-#include "audio_common/files.h"
+#include "base/files.h"
 #include "trackvault/storage/subsystems/database/upgrade.h"
 
 namespace trackvault::storage::subsystems::database {
@@ -35,7 +35,7 @@ class FileDBTest : public ::testing::Test {
     return upgraded ? "" : upgraded.error();
   }
   void write(std::string_view text) { std::ofstream(path) << text; }
-  std::string read(const fs::path& file) const { return audio_common::read_file(file).value_or("(none)"); }
+  std::string read(const fs::path& file) const { return base::read_file(file).value_or("(none)"); }
 
   fs::path folder, path;
   audio_common::asio::io_context io;

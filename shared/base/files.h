@@ -1,5 +1,5 @@
-// Whole files: read under a size cap, replaced as one step. Blocking: call them on the blocking pool,
-// or where no task runs (start-up, upgrade, end). Any thread may.
+// Whole files: read under a size cap, replaced as one step. Blocking: a program with tasks calls them on its
+// blocking pool, or where no task runs (start-up, upgrade, end). Any thread may.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 #include <string_view>
 #include <system_error>
 
-namespace audio_common {
+namespace base {
 
 inline constexpr std::size_t largest_file = 256 << 20;
 
@@ -46,7 +46,12 @@ Snapshot next_snapshot();
 std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content,
                                                   Snapshot snapshot = next_snapshot());
 
+// The same, and the file has this mode from its first instant, whatever it had and whatever the umask says.
+enum class FileMode : unsigned {};
+std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content, FileMode mode,
+                                                  Snapshot snapshot = next_snapshot());
+
 // To an open file, from where it stands. Goes on after signals and partial writes.
 std::expected<void, std::error_code> write_all(int fd, std::string_view content);
 
-}  // namespace audio_common
+}  // namespace base

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-namespace audio_common {
+namespace base {
 
 template <class F>
 class AtEnd {
@@ -16,4 +16,4 @@ class AtEnd {
   F function_;
 };
 
-}  // namespace audio_common
+}  // namespace base

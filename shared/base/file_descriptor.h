@@ -4,7 +4,7 @@
 #include <unistd.h>
 #include <utility>
 
-namespace audio_common {
+namespace base {
 
 class FileDescriptor {
  public:
@@ -27,4 +27,4 @@ class FileDescriptor {
   int fd_ = -1;
 };
 
-}  // namespace audio_common
+}  // namespace base

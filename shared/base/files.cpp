@@ -1,4 +1,4 @@
-#include "audio_common/files.h"
+#include "base/files.h"
 
 #include <atomic>
 #include <cerrno>
@@ -6,19 +6,19 @@
 #include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
-#include <fmt/format.h>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "audio_common/file_descriptor.h"
+#include "base/file_descriptor.h"
 
-namespace audio_common {
+namespace base {
 
 namespace {
 
@@ -45,7 +45,7 @@ constexpr const char* temporary_name = "tmpfile.tmp";
 class TemporaryDirectory {
  public:
   TemporaryDirectory(int parent, const std::string& parent_path) : parent_(parent) {
-    std::string path = fmt::format("{}/{}XXXXXX", parent_path, prefix);
+    std::string path = parent_path + "/" + std::string(prefix) + "XXXXXX";
     if (!::mkdtemp(path.data())) return;
     name_ = path.substr(path.rfind('/') + 1);
     fd_ = FileDescriptor(::openat(parent, name_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
@@ -98,7 +98,7 @@ void keep_owner_and_mode(int parent, const std::string& name, int fd) {
   ::fchmod(fd, old.st_mode & (group_kept ? 07777 : 07707));
 }
 
-Result write_and_rename(const Place& place, std::string_view content) {
+Result write_and_rename(const Place& place, std::string_view content, std::optional<FileMode> mode) {
   const FileDescriptor parent(::open(place.directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!parent) return system_error();
   static std::mutex mutex;
@@ -114,6 +114,8 @@ Result write_and_rename(const Place& place, std::string_view content) {
   if (!file) return system_error();
   if (const Result written = write_all(file.get(), content); !written) return written;
   keep_owner_and_mode(parent.get(), place.name, file.get());
+  // Nobody else could open it meanwhile: its directory admits its owner only.
+  if (mode && ::fchmod(file.get(), mode_t(*mode)) != 0) return system_error();
   if (::fsync(file.get()) != 0) return system_error();
   if (::close(file.release()) != 0) return system_error();
   if (::renameat(temporary.fd(), temporary_name, parent.get(), place.name.c_str()) != 0) return system_error();
@@ -134,6 +136,15 @@ Writers& writers_of(const std::string& path) {
   auto& writers = all[path];
   if (!writers) writers = std::make_unique<Writers>();
   return *writers;
+}
+
+Result replace(const std::string& path, std::string_view content, Snapshot snapshot, std::optional<FileMode> mode) {
+  Writers& writers = writers_of(path);
+  std::lock_guard lock(writers.mutex);
+  if (snapshot < writers.written) return {};
+  const Result result = write_and_rename(split(path), content, mode);
+  if (result) writers.written = snapshot;
+  return result;
 }
 
 }  // namespace
@@ -199,12 +210,11 @@ Snapshot next_snapshot() {
 }
 
 Result replace_file(const std::string& path, std::string_view content, Snapshot snapshot) {
-  Writers& writers = writers_of(path);
-  std::lock_guard lock(writers.mutex);
-  if (snapshot < writers.written) return {};
-  const Result result = write_and_rename(split(path), content);
-  if (result) writers.written = snapshot;
-  return result;
+  return replace(path, content, snapshot, std::nullopt);
 }
 
-}  // namespace audio_common
+Result replace_file(const std::string& path, std::string_view content, FileMode mode, Snapshot snapshot) {
+  return replace(path, content, snapshot, mode);
+}
+
+}  // namespace base

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace audio_common {
+namespace base {
 
 // For log lines and error reports: in double quotes, with quotes, backslashes and control characters escaped.
 std::string quoted(std::string_view text);
@@ -12,4 +12,4 @@ std::string quoted(std::string_view text);
 // The first UTF-8 character; all that is left where it is cut.
 std::string_view first_character(std::string_view text);
 
-}  // namespace audio_common
+}  // namespace base

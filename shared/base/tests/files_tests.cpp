@@ -2,10 +2,10 @@
 #include <thread>
 #include <utime.h>
 
-#include "audio_common/files.h"
+#include "base/files.h"
 #include "support.h"
 
-namespace audio_common {
+namespace base {
 namespace {
 
 std::size_t entries_of(const TemporaryDirectory& directory) {
@@ -105,5 +105,14 @@ TEST(ReadFile, TakesNoMoreThanItsCap) {
   EXPECT_EQ(read_file("/dev/zero", 1000).error(), std::errc::file_too_large);
 }
 
+TEST(ReplaceFile, SetsAModeWhenAskedTo) {
+  const TemporaryDirectory directory;
+  const std::string path = directory / "keys.json";
+  for (const unsigned mode : {0666u, 0600u}) {
+    ASSERT_TRUE(replace_file(path, "{}", FileMode(mode)));
+    EXPECT_EQ(unsigned(std::filesystem::status(path).permissions()), mode);
+  }
+}
+
 }  // namespace
-}  // namespace audio_common
+}  // namespace base

@@ -1,8 +1,8 @@
-#include "audio_common/text.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 
-namespace audio_common {
+namespace base {
 
 std::string quoted(std::string_view text) {
   std::string out = "\"";
@@ -29,4 +29,4 @@ std::string_view first_character(std::string_view text) {
   return text.substr(0, byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4);
 }
 
-}  // namespace audio_common
+}  // namespace base
