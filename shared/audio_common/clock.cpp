@@ -23,12 +23,16 @@ Clock& system_clock() {
 }
 
 Task<> ManualClock::sleep_until(Steady time) {
-  if (time <= steady_) co_return;
   Wakeup due(executor_);
-  const auto place = sleepers_.emplace(time, &due);
-  co_await due.wait();
-  sleepers_.erase(place);
+  co_await wait_until(time, due);
   if (time > steady_) throw boost::system::system_error(asio::error::operation_aborted);
+}
+
+Task<> ManualClock::wait_until(Steady time, Wakeup& wakeup) {
+  if (time <= steady_) co_return;
+  const auto place = sleepers_.emplace(time, &wakeup);
+  co_await wakeup.wait();
+  sleepers_.erase(place);
 }
 
 void ManualClock::advance(std::chrono::nanoseconds duration) {
@@ -39,7 +43,7 @@ void ManualClock::advance(std::chrono::nanoseconds duration) {
 }
 
 std::optional<Clock::Steady> ManualClock::next_due() const {
-  if (sleepers_.empty()) return std::nullopt;
+  if (sleepers_.empty() || sleepers_.begin()->first == Steady::max()) return std::nullopt;
   return sleepers_.begin()->first;
 }
 

@@ -19,6 +19,8 @@ class Clock {
   virtual Wall wall() const = 0;      // jumps when the device's time is set
   virtual Task<> sleep_until(Steady time) = 0;
   Task<> sleep(std::chrono::nanoseconds duration) { return sleep_until(steady() + duration); }
+  // Ends at the time, or earlier when woken; nobody else may wait on this Wakeup. Steady::max() is never.
+  virtual Task<> wait_until(Steady time, Wakeup& wakeup) { return wakeup.wait_until(time); }
 };
 
 // The machine's clocks.
@@ -32,6 +34,7 @@ class ManualClock final : public Clock {
   Steady steady() const override { return steady_; }
   Wall wall() const override { return wall_; }
   Task<> sleep_until(Steady time) override;
+  Task<> wait_until(Steady time, Wakeup& wakeup) override;
 
   void advance(std::chrono::nanoseconds duration);
   void set_wall(Wall wall) { wall_ = wall; }  // the device's time jumps

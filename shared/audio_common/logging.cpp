@@ -11,6 +11,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "audio_common/log_records.h"
 #include "json/utf8.h"
 
 namespace audio_common {
@@ -39,10 +40,11 @@ struct Filter {
   }
 };
 
-// Written by init_logging only.
+// Written only when logging is set up.
 Filter filter{{{"", Level::error}}, ""};
 Level most_verbose = Level::error;
 bool to_journal = false;
+const LogRecords* records = nullptr;  // never freed: the pool's threads may log while the process ends
 
 constexpr std::string_view level_names[] = {"off", "error", "warn", "info", "debug", "trace"};
 constexpr std::string_view prefixes[][2] = {
@@ -113,12 +115,16 @@ Filter read_filter(std::string_view spec) {
   fatal("terminated without an exception");
 }
 
-}  // namespace
-
-void init_logging(std::initializer_list<Directive> defaults) {
+void prepare_process() {
   // A peer that hangs up must not end the service.
   std::signal(SIGPIPE, SIG_IGN);
   std::set_terminate(end_on_exception);
+}
+
+}  // namespace
+
+void init_logging(std::initializer_list<Directive> defaults) {
+  prepare_process();
   to_journal = std::getenv("RODOD_SYSTEMD") != nullptr;
 
   Filter chosen;
@@ -134,12 +140,20 @@ void init_logging(std::initializer_list<Directive> defaults) {
   filter = std::move(chosen);
 }
 
+void init_record_logging(std::string_view syslog_identifier, Level level) {
+  prepare_process();
+  filter = {{{"", level}}, ""};
+  most_verbose = level;
+  records = new LogRecords(syslog_identifier);
+}
+
 bool log_enabled(Level level, std::string_view target) {
   return level <= most_verbose && level <= filter.level_of(target);
 }
 
 void log_text(Level level, std::string_view target, std::string_view text) {
   if (!log_enabled(level, target) || text.find(filter.message_text) == text.npos) return;
+  if (records) return records->write(level, target, text);
   const std::string line = fmt::format("{}{}\n", prefixes[int(level)][to_journal], text);
   // Through stdio, so that the line keeps its place among what the program prints itself.
   flockfile(stdout);

@@ -18,6 +18,9 @@ struct Directive {
 
 // The directives hold while the environment has no LOG_FILTER.
 void init_logging(std::initializer_list<Directive> defaults);
+// In place of init_logging, for a program whose standard output carries its results: records with their target go to
+// the journal where standard error is the journal's stream, and to standard error elsewhere. LOG_FILTER doesn't apply.
+void init_record_logging(std::string_view syslog_identifier, Level most_verbose);
 
 bool log_enabled(Level level, std::string_view target);
 void log_text(Level level, std::string_view target, std::string_view text);

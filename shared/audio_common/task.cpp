@@ -61,6 +61,13 @@ Task<> Wakeup::wait() {
   co_await timer_.async_wait(asio::redirect_error(asio::use_awaitable, woken));
 }
 
+Task<> Wakeup::wait_until(asio::steady_timer::time_point time) {
+  boost::system::error_code woken;
+  timer_.expires_at(time);
+  co_await timer_.async_wait(asio::redirect_error(asio::use_awaitable, woken));
+  timer_.expires_at(asio::steady_timer::time_point::max());
+}
+
 Tasks::~Tasks() { assert(running_.empty()); }
 
 void Tasks::spawn(Task<> task) {

@@ -36,6 +36,7 @@ class Wakeup {
   explicit Wakeup(asio::any_io_executor executor)
       : timer_(std::move(executor), asio::steady_timer::time_point::max()) {}
   Task<> wait();
+  Task<> wait_until(asio::steady_timer::time_point time);  // for its only waiter, who goes through a Clock
   void notify_one() { timer_.cancel_one(); }
   void notify_all() { timer_.cancel(); }
 
@@ -77,7 +78,7 @@ class Channel {
   bool try_send(T&& value) {
     if (closed_ || queue_.size() >= capacity_) return false;
     queue_.push_back(std::move(value));
-    readable_.notify_one();
+    reader_->notify_one();
     return true;
   }
   bool try_send(const T& value) { return try_send(T(value)); }
@@ -90,7 +91,7 @@ class Channel {
 
   // Waits for a value; empty when closed and drained.
   Task<std::optional<T>> receive() {
-    while (queue_.empty() && !closed_) co_await readable_.wait();
+    while (queue_.empty() && !closed_) co_await reader_->wait();
     co_return try_receive();
   }
   std::optional<T> try_receive() {
@@ -100,10 +101,13 @@ class Channel {
     writable_.notify_one();
     return value;
   }
+  // For a reader with several sources: all of them wake the one Wakeup, and it takes with try_receive.
+  // Unlike a race between them, this loses nothing and cancels nothing.
+  void wakes(Wakeup& reader) { reader_ = &reader; }
 
   void close() {
     closed_ = true;
-    readable_.notify_all();
+    reader_->notify_all();
     writable_.notify_all();
   }
   bool closed() const { return closed_; }
@@ -114,6 +118,7 @@ class Channel {
   std::deque<T> queue_;
   bool closed_ = false;
   Wakeup readable_, writable_;
+  Wakeup* reader_ = &readable_;
 };
 
 // A bounded queue into the loop from foreign threads (library callbacks, decoders). The sending side
