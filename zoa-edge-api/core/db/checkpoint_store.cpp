@@ -4,8 +4,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "audio_common/file_descriptor.h"
 #include "audio_common/logging.h"
+#include "base/file_descriptor.h"
 
 namespace zoa_edge_api {
 
@@ -22,7 +22,7 @@ constexpr const char* set_up = R"(
 
 // SQLite gives the journal the file's mode.
 bool make_private(const std::string& path) {
-  const audio_common::FileDescriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  const base::FileDescriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   return file && ::fchmod(file.get(), 0600) == 0;
 }
 

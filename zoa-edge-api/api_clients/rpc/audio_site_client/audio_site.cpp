@@ -1,6 +1,6 @@
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/audio_site.h"
 
-#include "audio_common/files.h"
+#include "base/files.h"
 
 namespace zoa_edge_api {
 
@@ -47,7 +47,7 @@ std::span<const Source* const> AudioSite::sources_of_device(const Uuid& device) 
 
 Result<AudioSite> read_audio_site_file(const std::string& path) {
   // Not mapped: the file is another program's, and nothing promises that it is never rewritten in place.
-  const auto content = audio_common::read_file(path);
+  const auto content = base::read_file(path);
   if (!content && content.error() == std::errc::no_such_file_or_directory)
     return failure(ErrorKind::Conflict, "Audio Site config does not exist.");
   if (!content) return internal_error("{}", content.error().message());

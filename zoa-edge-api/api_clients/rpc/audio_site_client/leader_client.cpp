@@ -1,6 +1,6 @@
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/leader_client.h"
 
-#include "audio_common/text.h"
+#include "base/text.h"
 #include "json/utf8.h"
 
 namespace zoa_edge_api {
@@ -36,7 +36,7 @@ std::optional<Utf8Fault> find_utf8_fault(std::string_view text) {
 
 std::string debug_decoded(std::string_view body) {
   const auto fault = find_utf8_fault(body);
-  if (!fault) return fmt::format("Ok({})", audio_common::quoted(body));
+  if (!fault) return fmt::format("Ok({})", base::quoted(body));
   return fmt::format("Err(Utf8Error {{ valid_up_to: {}, error_len: {} }})", fault->valid_up_to,
                      fault->length ? fmt::format("Some({})", *fault->length) : "None");
 }
