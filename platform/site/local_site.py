@@ -17,6 +17,7 @@ import pathlib
 import shutil
 import signal
 import socket
+import struct
 import subprocess
 import tempfile
 import uuid
@@ -48,24 +49,25 @@ class _UnixConnection(http.client.HTTPConnection):
 
 class Site:
     """`directory`: where it lives, kept for the next time; without one it is new, and gone afterwards.
-    `programs`: the units to start; by default every one whose program is built.
-    `units`, `path`: folders of further units, and further programs for /usr/bin.
+    `programs`: the units to start; by default those that a target wants and whose program is built. The bus, the
+    brokers and the web server always run.
+    `units`, `path`: folders of further units (with their own sysusers.d/ and tmpfiles.d/), and further programs for /usr/bin.
     `settings`: what differs in the site's settings.json; None for a device without a site.
-    `port`: where a browser reaches the device's web server."""
+    `port`: where a browser reaches the device's web server.
+    `accounts`: for root only; every unit runs under its own account, and modes and bus policies are in force."""
 
     def __init__(self, directory=None, programs=None, units=(), path=(), settings=(), port=None, environment=(),
-                 build=None):
+                 build=None, accounts=False):
         self._keep = directory is not None
         self.directory = pathlib.Path(directory or tempfile.mkdtemp(prefix='site-')).resolve()
         self.build = pathlib.Path(build or os.environ.get('SITE_BUILD') or SOURCE / 'build/release').resolve()
         self._settings = None if settings is None else dict(settings)
         self._machine, self._lock = None, None
         passed_on = {name: os.environ[name] for name in PASSED_ON if name in os.environ}
-        built = (self.build / 'bin').glob('*')
         self._arguments = {
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],
-            'path': [str(pathlib.Path(program).resolve()) for program in [*built, *path]],
+            'path': [str(pathlib.Path(program).resolve()) for program in path], 'accounts': accounts,
             'environment': {**passed_on, **dict(environment)},
         }
 
@@ -96,8 +98,9 @@ class Site:
         self._clear_run()
         self._write_settings()
         # The first program ends with this process, and everything on the site's machine with the second.
+        one_account = [] if self._arguments['accounts'] else ['--map-root-user']
         command = ['setpriv', '--pdeathsig', 'KILL',
-                   'unshare', '--map-root-user', '--mount', '--pid', '--mount-proc', '--fork', '--kill-child',
+                   'unshare', *one_account, '--mount', '--pid', '--mount-proc', '--fork', '--kill-child',
                    '/usr/bin/python3', str(SOURCE / 'platform/site/supervisor.py'), json.dumps(self._arguments)]
         with open(self.directory / 'log/site.log', 'w') as log:
             self._machine = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=log,
@@ -219,11 +222,25 @@ class Site:
         """{"state": systemd's active state, "pid": or None, "starts": how often}"""
         return self.ask('states')[name]
 
-    def run(self, *words, folder='/'):
+    def run(self, *words, folder='/', user=None):
         """A command on the site's machine: its exit code and all that it printed."""
         with tempfile.NamedTemporaryFile(dir=self.directory) as output:
-            code = self.ask('run', words=words, folder=folder, output=output.name)
+            code = self.ask('run', words=words, folder=folder, output=output.name, user=user)
             return code, output.read().decode(errors='replace')
+
+    def entered(self, *words):
+        """The words that run a command on the site's machine as a child of this process, for its pipes and terminal."""
+        with self.connect('site/control') as control:
+            supervisor = struct.unpack('3i', control.getsockopt(socket.SOL_SOCKET, socket.SO_PEERCRED, 12))[0]
+        same_user = os.path.samefile(f'/proc/{supervisor}/ns/user', '/proc/self/ns/user')
+        user = [] if same_user else ['--user', '--preserve-credentials']
+        environment = [f'{name}={value}' for name, value in self.ask('environment').items()]
+        return ['nsenter', f'--target={supervisor}', *user, '--mount', '--pid',
+                'env', f'--chdir={os.getcwd()}', *environment, *map(str, words)]
+
+    def service(self, module, method, *arguments, **named):
+        """A public method of a service in platform/bus/services/: service('level_hub', 'leave')."""
+        return self.ask('service', module=module, method=method, arguments=arguments, named=named)
 
     def fault(self, method, **fault):
         """fault('SetupStorage', error='Broken.', delay=2, times=1); fault('SetupStorage') mends it."""

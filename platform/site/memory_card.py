@@ -3,7 +3,8 @@
 import os
 import pathlib
 
-from device_bus import Refused
+import accounts
+from frame import Refused
 from private_machine import bind, mount, unmount
 
 SLOT = pathlib.Path('/var/spool/storage/SD_DISK')
@@ -62,15 +63,19 @@ class MemoryCard:
     def _tell(self, **state):
         self._events.send({'EventName': 'StorageStatus', 'DiskID': 'SD_DISK', **state})
 
-    def set_up(self, disk, area, *_):
+    def set_up(self, disk, area):
         if disk != SLOT.name or not self._in:
             raise Refused('Storage not found.')
         path = SLOT / 'areas' / area
         path.mkdir(parents=True, exist_ok=True)
+        # Every account of the group "storage" may write there.
+        for folder in SLOT, path.parent, path:
+            os.chown(folder, -1, accounts.group_id('storage'))
+            folder.chmod(0o2775)
         self._areas.add(area)
         return str(path)
 
-    def release(self, _, area, *__):
+    def release(self, area):
         if area not in self._areas:
             raise Refused('Storage not found.')
         self._areas.remove(area)

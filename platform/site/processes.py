@@ -14,9 +14,9 @@ class Processes:
         self._ends = {}
         asyncio.get_running_loop().add_signal_handler(signal.SIGCHLD, self._reap)
 
-    def spawn(self, words, environment, folder='/', output=os.devnull, sockets=(), group=0):
+    def spawn(self, words, environment, folder='/', output=os.devnull, sockets=(), group=0, prepare=None):
         """Returns the process id and a future of its exit code (negative: the signal). `sockets` become 3, 4, ...;
-        `group` is the process group to join, by default a new one."""
+        `group` is the process group to join, by default a new one; `prepare` runs in the child, before its program."""
         # Until its exec the child has our handlers, which would tell our loop of a signal that was meant for it.
         mask = signal.pthread_sigmask(signal.SIG_BLOCK, ENDING_SIGNALS)
         pid = os.fork()
@@ -27,7 +27,7 @@ class Processes:
         if pid == 0:
             try:
                 os.setpgid(0, group)
-                self._become(words, environment, folder, output, sockets)
+                self._become(words, environment, folder, output, sockets, prepare)
             except BaseException as error:
                 os.write(2, f'{words[0]}: {error}\n'.encode())
             finally:
@@ -38,7 +38,7 @@ class Processes:
         return pid, self._ends[pid]
 
     @staticmethod
-    def _become(words, environment, folder, output, sockets):
+    def _become(words, environment, folder, output, sockets, prepare):
         os.dup2(os.open(os.devnull, os.O_RDONLY), 0)
         log = os.open(output, os.O_WRONLY | os.O_CREAT | os.O_APPEND, 0o644)
         os.dup2(log, 1)
@@ -47,6 +47,8 @@ class Processes:
             os.dup2(socket, number)
         if sockets:
             environment = {**environment, 'LISTEN_PID': str(os.getpid()), 'LISTEN_FDS': str(len(sockets))}
+        if prepare:
+            prepare()
         os.chdir(folder)
         os.execvpe(words[0], words, environment)
 

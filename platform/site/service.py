@@ -1,11 +1,14 @@
 """What systemd does for a service and its socket: the rules of the unit's file, applied to one process."""
 
 import asyncio
+import contextlib
 import os
+import pathlib
 import signal
 import socket
 import sys
 
+import accounts
 from processes import kill_group
 
 
@@ -13,8 +16,7 @@ class Listener:
     """A socket unit: holds the listening socket and starts the service when somebody knocks and it isn't running."""
 
     def __init__(self, unit, wanted):
-        self.name, self._path, self._wanted = unit.name, unit.text('ListenStream'), wanted
-        self.socket, self.settled = None, asyncio.Event()
+        self.unit, self._path, self._wanted, self.socket = unit, unit.text('ListenStream'), wanted, None
 
     @property
     def state(self):
@@ -28,9 +30,10 @@ class Listener:
             os.unlink(self._path)
         self.socket = socket.socket(socket.AF_UNIX)
         self.socket.bind(self._path)
-        os.chmod(self._path, 0o666)
+        os.chown(self._path, accounts.user_id(self.unit.text('SocketUser', 'root')),
+                 accounts.group_id(self.unit.text('SocketGroup', self.unit.text('SocketUser', 'root'))))
+        os.chmod(self._path, int(self.unit.text('SocketMode', '666'), 8))
         self.socket.listen(128)
-        self.settled.set()
         self.watch(True)
 
     def watch(self, watch):
@@ -55,23 +58,23 @@ class Listener:
 
 
 class Service:
-    """`state` is what systemd calls the active state. `settled` is set once it is ready, or has ended before it was."""
+    """`state` is what systemd calls the active state. A start ends when it is ready, or has ended before it was."""
 
-    def __init__(self, unit, listener, processes, environment, log):
-        self.unit, self.name, self._listener, self._processes, self._log = unit, unit.name, listener, processes, log
-        self._environment = {**environment, **dict(word.split('=', 1) for word in unit.words('Environment'))}
+    def __init__(self, unit, listener, manager):
+        self.unit, self.name, self._listener, self._manager = unit, unit.name, listener, manager
         self.state, self.pid, self.starts = 'inactive', None, 0
-        self.settled = asyncio.Event()
+        self._type, self._settled = unit.text('Type', 'simple'), asyncio.Event()
         self._life, self._stopping, self._deadline = None, asyncio.Event(), None
 
     async def start(self):
         if self._stopping.is_set() and self._life:
-            await self._life
+            await asyncio.shield(self._life)
         if not self._life or self._life.done():
             self._stopping.clear()
-            self.settled.clear()
+            self._settled.clear()
+            self.state = 'activating'
             self._life = asyncio.create_task(self._live())
-        await self.settled.wait()
+        await self._settled.wait()
 
     async def stop(self):
         if not self._life or self._life.done():
@@ -81,80 +84,108 @@ class Service:
             self.state = 'deactivating'
             kill_group(self.pid, signal.SIGTERM)
             self._give(self.unit.seconds('TimeoutStopSec', 90), signal.SIGKILL, 'does not stop')
-        await self._life
+        await asyncio.shield(self._life)
+
+    def report_ready(self):
+        if self.state == 'activating' and self.pid:
+            self.state = 'active'
+            self._settled.set()
+            self._watch_for_life()
 
     async def _live(self):
         if self._listener:
             self._listener.watch(False)
-        code = 0
+        succeeded = True
         while not self._stopping.is_set():
             code = await self._run()
-            self.settled.set()
             print(f'{self.name}: ended with {code}', file=sys.stderr)
+            succeeded = code == 0 or str(code) in self.unit.words('SuccessExitStatus')
             again = self.unit.text('Restart', 'no')
-            if self._stopping.is_set() or again == 'no' or (again == 'on-failure' and code == 0):
+            if self._stopping.is_set() or again == 'no' or (again == 'on-failure' and succeeded) or \
+                    str(code) in self.unit.words('RestartPreventExitStatus'):
                 break
             self.state = 'activating'
-            try:
+            self._settled.set()
+            with contextlib.suppress(asyncio.TimeoutError):
                 await asyncio.wait_for(self._stopping.wait(), self.unit.seconds('RestartSec', 0.1))
-                break
-            except asyncio.TimeoutError:
-                pass
-        self.state = 'inactive' if code == 0 or self._stopping.is_set() else 'failed'
-        self.settled.set()
+        if succeeded and self.unit.text('RemainAfterExit') == 'yes':
+            self.state = 'active'
+            self._settled.set()
+            await self._stopping.wait()
+        self.state = 'inactive' if succeeded or self._stopping.is_set() else 'failed'
+        self._settled.set()
         if self._listener:
             self._listener.watch(True)
 
     async def _run(self):
-        """One process, from its start to its end."""
-        path = f'/run/site/notify/{self.name}'
+        """Its commands in turn, until one fails; the last one is the service."""
+        self.starts += 1
+        self._manager.on_status(self.name, '')
+        *first, last = self.unit.commands('ExecStartPre') + self.unit.commands('ExecStart')
+        for words in first:
+            self.pid, end = self._spawn(words)
+            self._give(self.unit.seconds('TimeoutStartSec', 90), signal.SIGTERM, 'is not ready in time')
+            if (code := await self._until(end)) != 0 or self._stopping.is_set():
+                return code
+        return await self._serve(last)
+
+    async def _serve(self, words):
+        path = pathlib.Path('/run/site/notify', self.name)
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM | socket.SOCK_NONBLOCK) as notices:
-            if os.path.exists(path):
-                os.unlink(path)
-            notices.bind(path)
-            environment = dict(self._environment)
-            watched = self.unit.text('WatchdogSec')
-            if watched:
-                environment['WATCHDOG_USEC'] = str(int(float(watched) * 1e6))
-            waits = self.unit.text('Type', 'simple') == 'notify'
-            if waits or watched:
-                environment['NOTIFY_SOCKET'] = path
-            self.state = 'activating'
-            self.starts += 1
-            self.pid, end = self._processes.spawn(
-                self.unit.words('ExecStart'), environment, self.unit.text('WorkingDirectory', '/'), self._log,
-                [self._listener.socket] if self._listener and self._listener.socket else [])
+            path.unlink(missing_ok=True)
+            notices.bind(str(path))
+            path.chmod(0o666)
+            more = {}
+            if watched := self.unit.seconds('WatchdogSec', None):
+                more['WATCHDOG_USEC'] = str(int(watched * 1e6))
+            if self._type == 'notify' or watched or self.unit.text('NotifyAccess'):
+                more['NOTIFY_SOCKET'] = str(path)
+            sockets = [self._listener.socket] if self._listener and self._listener.socket else []
+            self.pid, end = self._spawn(words, more, sockets=sockets)
+            self._give(self.unit.seconds('TimeoutStartSec', None if self._type == 'oneshot' else 90), signal.SIGTERM,
+                       'is not ready in time')
+            if after := self.unit.words('ExecStartPost'):
+                self._spawn(after, group=self.pid)[1].add_done_callback(lambda _: self.report_ready())
+            elif self._type in ('simple', 'exec'):
+                self.report_ready()
             loop = asyncio.get_running_loop()
-            if waits or 'ExecStartPost' in self.unit.settings:
-                self._give(self.unit.seconds('TimeoutStartSec', 90), signal.SIGTERM, 'is not ready in time')
-            else:
-                self._ready()
-            if 'ExecStartPost' in self.unit.settings:
-                _, done = self._processes.spawn(
-                    self.unit.words('ExecStartPost'), environment, output=self._log, group=self.pid)
-                done.add_done_callback(lambda _: self.pid and self._ready())
             loop.add_reader(notices, self._notice, notices)
             try:
-                return await end
+                return await self._until(end)
             finally:
                 loop.remove_reader(notices)
-                self._give(None)
-                kill_group(self.pid, signal.SIGKILL)  # what it left behind
-                self.pid = None
 
-    def _ready(self):
-        self.state = 'active'
-        self.settled.set()
-        self._give(self.unit.seconds('WatchdogSec', None), signal.SIGABRT, 'gives no sign of life')
+    def _spawn(self, words, more=(), **options):
+        machine, unit = self._manager.machine, self.unit
+
+        def prepare():
+            os.umask(int(unit.text('UMask', '022'), 8))
+            if machine.real_accounts and unit.text('User'):
+                accounts.become(unit.text('User'), unit.text('Group'), unit.words('SupplementaryGroups'))
+        if unit.text('X-RefusesRoot') and not machine.real_accounts:
+            words = ['unshare', '--map-user=900', '--map-group=0', *words]
+        environment = {**machine.environment, **dict(word.split('=', 1) for word in unit.words('Environment')), **dict(more)}
+        return self._manager.processes.spawn(words, environment, unit.text('WorkingDirectory', '/'),
+                                             machine.directory / f'log/{self.name}.log', prepare=prepare, **options)
+
+    async def _until(self, end):
+        code = await end
+        self._give(None)
+        kill_group(self.pid, signal.SIGKILL)  # what it left behind
+        self.pid = None
+        return code
 
     def _notice(self, notices):
         for line in notices.recv(4096).decode().splitlines():
-            if self._stopping.is_set():
-                return
-            if line == 'READY=1' and self.state == 'activating':
-                self._ready()
+            if line.startswith('STATUS='):
+                self._manager.on_status(self.name, line.removeprefix('STATUS='))
+            elif line == 'READY=1' and self._type == 'notify':
+                self.report_ready()
             elif line == 'WATCHDOG=1' and self.state == 'active':
-                self._give(self.unit.seconds('WatchdogSec', None), signal.SIGABRT, 'gives no sign of life')
+                self._watch_for_life()
+
+    def _watch_for_life(self):
+        self._give(self.unit.seconds('WatchdogSec', None), signal.SIGABRT, 'gives no sign of life')
 
     def _give(self, seconds, number=None, reason=None):
         """One deadline at a time: for its readiness, its next sign of life, or its end."""

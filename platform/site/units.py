@@ -1,23 +1,29 @@
-"""Reads what packaging/ says to systemd: units, accounts, directories."""
+"""Reads what packaging/ says to systemd: units, and the lines of sysusers.d and tmpfiles.d."""
 
 import pathlib
+import re
 import shlex
 
-# What means nothing on one machine with one account. Anything else that is not asked for below is a mistake in a
-# unit or something that the supervisor must learn.
+# What may be passed over here: it describes, or only takes rights away. Anything else that is not known below is a
+# mistake in a unit or something that the supervisor must learn.
 WITHOUT_MEANING_HERE = {
-    'Unit': {'Description', 'Documentation', 'Requires', 'Wants', 'PartOf', 'StartLimitIntervalSec'},
-    'Service': {'User', 'Group', 'SupplementaryGroups'},
-    'Socket': {'SocketUser', 'SocketGroup', 'SocketMode', 'DirectoryMode'},
-    'Install': {'Also', 'WantedBy'},
+    'Unit': {'Description', 'Documentation', 'StartLimitIntervalSec', 'DefaultDependencies'},
+    'Service': {'NoNewPrivileges', 'CapabilityBoundingSet', 'ProtectSystem', 'ProtectHome', 'ProtectKernelTunables',
+                'ProtectKernelModules', 'ProtectKernelLogs', 'ProtectControlGroups', 'RestrictSUIDSGID',
+                'LockPersonality', 'SyslogIdentifier'},
+    'Socket': {'DirectoryMode'},
+    'Install': {'Also'},
 }
 KNOWN = {
-    'Unit': {'After'},
-    'Service': {'Type', 'ExecStart', 'ExecStartPost', 'WorkingDirectory', 'Environment', 'Restart', 'RestartSec',
-                'WatchdogSec', 'TimeoutStartSec', 'TimeoutStopSec'},
-    'Socket': {'ListenStream'},
-    'Install': set(),
+    'Unit': {'After', 'Before', 'Requires', 'Wants', 'PartOf', 'Conflicts'},
+    'Service': {'Type', 'BusName', 'RemainAfterExit', 'ExecStartPre', 'ExecStart', 'ExecStartPost', 'WorkingDirectory',
+                'NotifyAccess', 'Environment', 'UMask', 'User', 'Group', 'SupplementaryGroups', 'Restart', 'RestartSec',
+                'SuccessExitStatus', 'RestartPreventExitStatus', 'WatchdogSec', 'TimeoutStartSec', 'TimeoutStopSec',
+                'X-RefusesRoot'},  # the site's own: where all accounts are one, this program sees another number
+    'Socket': {'ListenStream', 'SocketUser', 'SocketGroup', 'SocketMode'},
+    'Install': {'WantedBy'},
 }
+SECONDS = {'': 1, 'ms': 0.001, 's': 1, 'min': 60}
 
 
 class Unit:
@@ -48,31 +54,33 @@ class Unit:
             key, value = (part.strip() for part in line.split('=', 1))
             if key not in KNOWN[section] and key not in WITHOUT_MEANING_HERE[section]:
                 raise ValueError(f'{path}: the supervisor knows no {key}= in [{section}]')
-            self.settings.setdefault(key, []).append(value.replace('%i', self.instance).replace('%n', self.name))
+            if value:
+                self.settings.setdefault(key, []).append(value.replace('%i', self.instance).replace('%n', self.name))
+            else:
+                self.settings.pop(key, None)
+
+    def commands(self, key):
+        """The words of each of its lines."""
+        return [shlex.split(value) for value in self.settings.get(key, [])]
 
     def words(self, key):
         """The words of a list that may be given in several lines."""
-        return [word for value in self.settings.get(key, []) for word in shlex.split(value)]
+        return [word for words in self.commands(key) for word in words]
 
     def text(self, key, default=None):
         return self.settings.get(key, [default])[-1]
 
     def seconds(self, key, default):
-        value = self.text(key)
-        return default if value is None else float(value)
+        if (value := self.text(key)) is None:
+            return default
+        number, unit = re.fullmatch(r'(infinity|[\d.]+)\s*(\w*)', value).groups()
+        return float(number) * SECONDS[unit]
 
 
-def lines(folder):
-    """The fields of every line of the *.conf files in a folder such as tmpfiles.d."""
-    for path in sorted(pathlib.Path(folder).glob('*.conf')):
-        for line in path.read_text().splitlines():
-            if fields := shlex.split(line, comments=True):
-                yield fields
-
-
-def accounts(packaging):
-    return [fields[1] for fields in lines(f'{packaging}/sysusers.d') if fields[0] == 'u']
-
-
-def directories(packaging):
-    return [(fields[1], int(fields[2], 8)) for fields in lines(f'{packaging}/tmpfiles.d') if fields[0] == 'd']
+def lines(folders, name):
+    """The fields of every line of the *.conf files in the folder `name`, such as tmpfiles.d, of each of `folders`."""
+    for folder in folders:
+        for path in sorted(pathlib.Path(folder, name).glob('*.conf')):
+            for line in path.read_text().splitlines():
+                if fields := shlex.split(line, comments=True):
+                    yield fields

@@ -1,0 +1,38 @@
+"""The whole device with the accounts, groups, modes and bus policies of packaging/ in force: each daemon's main call.
+
+Elsewhere every program of a site is user 0, which hides every fault of rights.
+"""
+
+import os
+import stat
+import unittest
+
+from harness import SiteTest, eventually, main
+
+import sample
+
+
+@unittest.skipUnless(os.geteuid() == 0, 'only root can give programs accounts of their own')
+class Accounts(SiteTest):
+    site_options = {'accounts': True}
+
+    def test_music_plays_from_a_schedule(self):
+        self.assertEqual(stat.S_IMODE(self.site.settings_file.stat().st_mode), 0o640)
+        sample.fill(self.site)
+        subdevice = eventually(lambda: {name: [number] for name, number in
+                                        self.site.service('mix_desk', 'subdevices').items()}.get(sample.PLAYER), 30)[0]
+        recording = self.site.directory / f'sound/subdevice-{subdevice}.wav'
+        eventually(lambda: recording.exists() and any(recording.read_bytes()[44:]), 30)
+        self.assertNotEqual(recording.stat().st_uid, 0)
+
+    def test_apis_admit_the_web_server_and_no_stranger(self):
+        for socket in (self.site.directory / 'run').glob('*/httpproxy'):
+            for user, admitted in ('web', True), ('nobody', False):
+                with self.subTest(service=socket.parent.name, user=user):
+                    code, _ = self.site.run('curl', '-s', '--unix-socket', f'/run/{socket.parent.name}/httpproxy',
+                                            'http://localhost/', user=user)
+                    self.assertEqual(code == 0, admitted)
+
+
+if __name__ == '__main__':
+    main()
