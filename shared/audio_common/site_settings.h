@@ -36,6 +36,8 @@ class SiteSettingsFile {
   SiteSettingsFile(std::string path, std::string_view log_target, Clock& clock = system_clock())
       : path_(std::move(path)), log_target_(log_target), clock_(clock) {}
 
+  // Without waiting; empty where there is no site.
+  std::expected<std::optional<SiteSettings>, std::string> read() const;
   // Looks once a second until the file can be read; a faulty one is logged each time.
   Task<SiteSettings> wait_until_readable();
   // Ends when the file has been deleted: the site is gone. Also when that happened before the call.
