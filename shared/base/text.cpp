@@ -13,6 +13,8 @@ std::string quoted(std::string_view text) {
       out += "\\n";
     else if (c == '\r')
       out += "\\r";
+    else if (c == '\0')
+      out += "\\0";
     else if (c == '\t')
       out += "\\t";
     else if (static_cast<unsigned char>(c) < 0x20 || c == 0x7F)

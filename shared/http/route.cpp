@@ -27,6 +27,7 @@ std::optional<std::vector<std::string_view>> match(std::string_view pattern, std
 }
 
 bool allows(std::string_view methods, std::string_view method) {
+  if (methods == "*") return true;
   while (!methods.empty())
     if (take_until(' ', methods) == method) return true;
   return false;

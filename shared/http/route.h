@@ -22,7 +22,7 @@ using Handler = std::function<Task<Reply>(Request&)>;
 enum class First : std::uint8_t { path, method };
 
 struct Route {
-  std::string methods;  // "GET", or several: "GET HEAD"
+  std::string methods;  // "GET", or several: "GET HEAD"; "*" for any
   // Segments as sent, compared byte for byte. "{}" stands for any one segment that is not empty; "**" at the end for
   // all that follows, nothing included. One slash behind the last segment makes no difference.
   std::string path;
