@@ -1,0 +1,48 @@
+// Hears the leader's notifications on the local broker and hands each change to the resource that follows its
+// collection. Owned by the service, on the loop's thread. Changes for a resource that takes turns wait in a queue of
+// their own, so that a device that hangs holds up no other.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+
+#include "async_mqtt_client/mqtt_client.h"
+#include "zoa-edge-api/core/api_router/api_router.h"
+
+namespace zoa_edge_api {
+
+class SiteDispatcher {
+ public:
+  struct Hooks {
+    std::function<void(std::string_view collection)> changed;  // for every notification, before a resource has it
+    std::function<void()> reconnected;                         // and subscribed again: some may have been lost
+  };
+  SiteDispatcher(audio_common::asio::any_io_executor executor, ApiRouter& router,
+                 async_mqtt_client::Connector connector, Hooks hooks);
+
+  Task<> run();  // until it is cancelled
+
+ private:
+  struct Notification {
+    ApiResource* resource;
+    std::string topic;
+    std::vector<AudioSiteNotificationBody> changes;
+  };
+  Task<> keep_subscribed();
+  Task<> receive();
+  Task<> handle_audio_site_message(async_mqtt_client::Message message);
+  Task<> take_turns();
+  Task<> hand_over(const Notification& notification);
+  void ask_to_catch_up();
+
+  ApiRouter& router_;
+  Hooks hooks_;
+  async_mqtt_client::MqttClient client_;
+  std::deque<Notification> waiting_;
+  std::uint64_t reconnects_ = 0;
+  bool catch_up_is_due_ = true;
+  audio_common::Wakeup reconnected_, work_;
+};
+
+}  // namespace zoa_edge_api
