@@ -33,7 +33,7 @@ constexpr auto describe(json::As<ApplyTo>) {
 struct ScheduleEntry {
   std::optional<DateClassification> if_date;             // takes part on these dates only
   std::optional<std::vector<std::string>> activity_ids;  // without them the entry schedules nothing
-  std::optional<std::uint64_t> default_index;            // into activity_ids: the activity that triggers name
+  std::optional<json::Index> default_index;              // into activity_ids: the activity that triggers name
   EntryEvents events;
   bool enabled = true;
 };

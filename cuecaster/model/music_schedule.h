@@ -26,7 +26,7 @@ struct MusicSchedule {
   std::string id;  // of the schedule that it becomes
   std::string nice_name;
   std::vector<std::string> activity_ids;
-  std::optional<std::uint64_t> default_index;
+  std::optional<json::Index> default_index;
   std::int32_t offset_start_minutes = 0;  // negative: before the working hours begin
   std::int32_t offset_end_minutes = 0;
   std::optional<bool> enabled;  // absent: as the schedule of this id was before

@@ -117,6 +117,8 @@ bool Reader<Source>::read(const Type& type, void* o) {
       return integer<std::uint32_t>("u32", o);
     case Shape::u64:
       return integer<std::uint64_t>("u64", o);
+    case Shape::usize:
+      return integer<Index>("usize", o);
     case Shape::i8:
       return integer<std::int8_t>("i8", o);
     case Shape::i16:

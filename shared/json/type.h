@@ -8,10 +8,15 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 namespace json {
 
 struct Type;
+
+// A place in a list. It travels as any number of 64 bits does, but the failure texts call it "usize".
+using Index = unsigned long long;
+static_assert(!std::is_same_v<Index, std::uint64_t>);
 
 enum class Unknown : std::uint8_t { skipped, refused };
 
@@ -59,6 +64,7 @@ struct Type {
     u16,
     u32,
     u64,
+    usize,
     i8,
     i16,
     i32,

@@ -115,6 +115,7 @@ template <class T>
 consteval Type::Shape number_shape() {
   using S = Type::Shape;
   if (std::same_as<T, bool>) return S::boolean;
+  if (std::same_as<T, Index>) return S::usize;
   if (std::same_as<T, float>) return S::f32;
   if (std::floating_point<T>) return S::f64;
   constexpr S is_signed[] = {S::i8, S::i16, S::i32, S::i64};

@@ -175,6 +175,8 @@ void Writer::write(const Type& type, const void* o) {
       return number<std::uint32_t>(o);
     case Shape::u64:
       return number<std::uint64_t>(o);
+    case Shape::usize:
+      return number<Index>(o);
     case Shape::i8:
       return number<std::int8_t>(o);
     case Shape::i16:

@@ -36,16 +36,19 @@ struct IntervalState {
   IntervalStateType type = IntervalStateType::unknown;
   std::string belongs_to;
   std::string owner;
-  // Of a web stream: "url", and "auth" with the user and a digest; the password itself is never in it,
-  // because the message is retained by the broker.
-  json::Object source;
+  // Of a web stream only. `auth` is null, or the user and a digest; the password itself is never in it, because the
+  // message is retained by the broker.
+  std::optional<std::string> url;
+  std::optional<json::Value> auth;
 
   bool operator==(const IntervalState&) const = default;
 };
 constexpr auto describe(json::As<IntervalState>) {
   return json::record("IntervalState", json::open, json::member("niceName", &IntervalState::nice_name),
                       json::member("type", &IntervalState::type), json::member("belongsTo", &IntervalState::belongs_to),
-                      json::member("owner", &IntervalState::owner), json::flattened(&IntervalState::source));
+                      json::member("owner", &IntervalState::owner),
+                      json::member("url", &IntervalState::url, json::omitted),
+                      json::member("auth", &IntervalState::auth, json::omitted));
 }
 using IntervalStates = std::map<std::string, IntervalState>;
 

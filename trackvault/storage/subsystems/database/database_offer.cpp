@@ -50,7 +50,6 @@ IntervalStates Database::interval_states() const {
                                  .type = tracklist->library ? IntervalStateType::library : IntervalStateType::playlist,
                                  .belongs_to = tags.empty() ? "" : *tags.begin(),
                                  .owner = tracklist->owner.value_or(std::string(default_owner)),
-                                 .source = {},
                              });
   }
   for (const auto& [id, stream] : content_.streams) {
@@ -60,8 +59,8 @@ IntervalStates Database::interval_states() const {
                                 .type = IntervalStateType::webstream,
                                 .belongs_to = "music",
                                 .owner = stream->owner.value_or(std::string(default_owner)),
-                                .source = {{"url", stream->url.text_without_credentials()},
-                                           {"auth", auth_digest(id_text, stream->auth)}},
+                                .url = stream->url.text_without_credentials(),
+                                .auth = auth_digest(id_text, stream->auth),
                             });
   }
   return states;

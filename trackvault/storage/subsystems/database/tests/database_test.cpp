@@ -305,7 +305,8 @@ TEST(Database, OffersNoPasswordToTheScheduler) {
   const IntervalStates states = database.interval_states();
   EXPECT_EQ(states.at("music").type, IntervalStateType::library);
   const std::string offered = json::compact(states.at(text(radio.uuid)));
-  EXPECT_TRUE(offered.starts_with(R"({"niceName":"n","type":"webstream","belongsTo":"music","owner":"ZOADezu",)"))
+  EXPECT_TRUE(offered.starts_with(R"({"niceName":"n","type":"webstream","belongsTo":"music","owner":"ZOADezu",)"
+                                  R"("url":"http://a/","auth":{)"))
       << offered;
   EXPECT_NE(offered.find(R"("streamIdPassSha256":")"), std::string::npos) << offered;
   EXPECT_EQ(offered.find("secret"), std::string::npos) << offered;
