@@ -12,6 +12,7 @@ namespace trackvault::player::audio_source_decoder {
 namespace {
 
 constexpr std::size_t most_prefetched_bytes = 100'000;
+constexpr int most_faults_at_the_end = 1000;  // a picture in a tag holds many things that look like frames
 
 }  // namespace
 
@@ -52,6 +53,22 @@ std::expected<std::chrono::microseconds, DecoderError> AudioSourceDecoder::packe
 }
 
 std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::decode() {
+  auto block = next_block();
+  if (block) {
+    has_sounded_ |= block->has_value();
+    return block;
+  }
+  // What follows the last good frame of a file is its end: a tag, or a frame that was cut. Damage has sound behind it.
+  if (!has_sounded_ || !container_->is_file()) return block;
+  auto later = block;
+  for (int faults = 0; !later && faults < most_faults_at_the_end; ++faults) {
+    if (later.error().kind == DecoderError::Kind::FetchEncodedAudio) return later;
+    later = next_block();
+  }
+  return later && !*later ? later : block;
+}
+
+std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::next_block() {
   for (;;) {
     auto block = codec_->next();
     if (!block || *block) return block;

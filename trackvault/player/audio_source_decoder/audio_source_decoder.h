@@ -58,11 +58,13 @@ class AudioSourceDecoder {
  private:
   AudioSourceDecoder();
   void report_new_tags();
+  std::expected<std::optional<AudioBlock>, DecoderError> next_block();
 
   std::unique_ptr<Container> container_;
   std::unique_ptr<Codec> codec_;
   std::deque<std::unique_ptr<Packet>> queued_;
   MetadataCallback callback_;
+  bool has_sounded_ = false;
   bool ended_ = false;
 };
 

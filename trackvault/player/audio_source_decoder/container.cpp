@@ -92,7 +92,7 @@ DecoderError from_decoding_error(int code) {
 std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::unique_ptr<MediaSource> source,
                                                                         std::string_view extension) {
   if (const auto loaded = load_decoding_library(); !loaded) {
-    return std::unexpected(DecoderError{Unsupported, loaded.error()});
+    return std::unexpected(DecoderError{FetchEncodedAudio, loaded.error()});  // no fault of the source
   }
   std::unique_ptr<Container> container(new Container(std::move(source)));
   const auto format = container->probe(extension);

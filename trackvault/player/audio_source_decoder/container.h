@@ -34,6 +34,7 @@ class Container {
 
   const AVCodecParameters& track() const;  // may change between packets when a live stream begins a new one
   TimeBase time_base() const;
+  bool is_file() const { return source_->length().has_value(); }
 
   // The tags when they are new since the last call.
   std::optional<Tags> new_tags();

@@ -9,7 +9,7 @@ namespace trackvault::player::audio_source_decoder {
 struct DecoderError {
   enum class Kind : std::uint8_t {
     FetchEncodedAudio,            // the encoded bytes could not be fetched; raised by media sources
-    Unsupported,                  // a format, codec or feature that cannot be played, or another I/O failure
+    Unsupported,                  // a format, codec or feature that cannot be played
     ProbableDataCorruption,       // the data is malformed
     RefusedPotentiallyMalicious,  // a limit on the data was exceeded
     DecodeUnderrun,               // the input ran dry

@@ -10,11 +10,10 @@ namespace trackvault::player::audio_source_decoder {
 
 namespace {
 
-// A storage that was pulled or fails says nothing about the file: that is no Unsupported file.
-DecoderError system_error() {
-  const bool storage_failed = errno == EIO || errno == ENODEV || errno == ENXIO || errno == ESTALE;
-  const auto kind = storage_failed ? DecoderError::Kind::FetchEncodedAudio : DecoderError::Kind::Unsupported;
-  return {kind, std::error_code(errno, std::system_category()).message()};
+// No error of the system says anything about the file's data: the card may be pulled or unmounted, or the program
+// short of descriptors.
+DecoderError system_error(int code = errno) {
+  return {DecoderError::Kind::FetchEncodedAudio, std::error_code(code, std::system_category()).message()};
 }
 
 class FileSource final : public MediaSource {
@@ -44,8 +43,10 @@ std::expected<std::unique_ptr<MediaSource>, DecoderError> open_file(const std::s
   const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (file < 0) return std::unexpected(system_error());
   struct stat status;
-  if (::fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
+  const int fault = ::fstat(file, &status) == 0 ? 0 : errno;
+  if (fault != 0 || !S_ISREG(status.st_mode)) {
     ::close(file);
+    if (fault != 0) return std::unexpected(system_error(fault));
     return std::unexpected(DecoderError{DecoderError::Kind::Unsupported, "not a regular file"});
   }
   return std::make_unique<FileSource>(file, static_cast<std::uint64_t>(status.st_size));

@@ -88,6 +88,11 @@ class Player : public testing::Test {
     return taken;
   }
 
+  std::string noise_file() {
+    audio_common::write_text(folder_ / "noise.mp3", "no sound");
+    return folder_ / "noise.mp3";
+  }
+
   // A file of 16-bit stereo that counts its frames.
   std::string counting_file(const std::string& name, int first, std::uint32_t frames) {
     std::string wav("RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\2\0\x80\xBB\0\0\0\xEE\2\0\4\0\x10\0data", 40);
@@ -116,7 +121,7 @@ const std::string pending = R"({"Status":{"status":"Pending"}})", playing = R"({
                   stopped = R"({"Status":{"status":"Stopped"}})";
 
 TEST_F(Player, PlaysItemsWithoutAGapAndReportsABrokenOne) {
-  items_ = {item(counting_file("a.wav", 0, 7001), 1), item(folder_ / "missing.mp3", 2),
+  items_ = {item(counting_file("a.wav", 0, 7001), 1), item(noise_file(), 2),
             item(counting_file("b.wav", 7001, 12000), 3)};
   command(PlayParams{});
   const std::string broken = R"({"Broken":"00000000-0000-0000-0000-000000000002"})";
@@ -148,12 +153,18 @@ TEST_F(Player, TakesItsTimeOverFilesWithoutASound) {
   EXPECT_GT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
 }
 
+TEST_F(Player, CallsNoFileBrokenThatItCannotOpen) {
+  items_ = {item(folder_ / "missing.mp3", 1)};
+  command(PlayParams{});
+  EXPECT_EQ(events_until(stopped), (std::vector<std::string>{R"({"DizoSourceName":"bar"})", pending, stopped}));
+}
+
 TEST_F(Player, SkipsAndStopsAtOnce) {
   // Hours of silence that take no room on the disk.
   const std::string endless = counting_file("endless.wav", 0, 0);
   std::filesystem::resize_file(endless, std::uintmax_t{1} << 31);
   ::setenv("SOUND_CARD_SPEED", "1", 1);
-  items_ = {item(endless, 1), item(endless, 2), item(folder_ / "missing.mp3", 3), item(endless, 4)};
+  items_ = {item(endless, 1), item(endless, 2), item(noise_file(), 3), item(endless, 4)};
   command(PlayParams{});
   events_until(playing);
   command(SkipRestOfCurrentParams{});

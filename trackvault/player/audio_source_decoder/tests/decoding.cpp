@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <iterator>
+#include <random>
 
 #include "trackvault/player/audio_source_decoder/file_info.h"
 #include "trackvault/player/audio_source_decoder/output_frames.h"
@@ -126,6 +127,49 @@ TEST(Decoding, WhatIsNoFrameOfMpegAudioIsSkipped) {
   const Played damaged = play(tone.substr(0, 3000) + junk + tone.substr(3000));
   EXPECT_EQ(damaged.error, std::nullopt);
   EXPECT_GT(damaged.frames.size(), frames * 9 / 10);
+}
+
+// With its header and its footer, around a picture's worth of noise.
+std::string ape_tag(std::size_t size) {
+  std::mt19937 random(1);
+  std::string item;
+  append<std::uint32_t>(item, size);
+  append<std::uint32_t>(item, 2);
+  item += std::string("Cover") + '\0';
+  while (size-- > 0) item += static_cast<char>(random());
+  const auto frame = [&item](std::uint32_t flags) {
+    std::string out = "APETAGEX";
+    for (const std::size_t field : {2000ul, item.size() + 32, 1ul, std::size_t{flags}, 0ul, 0ul}) {
+      append<std::uint32_t>(out, field);
+    }
+    return out;
+  };
+  return frame(0xa0000000) + item + frame(0x80000000);
+}
+
+TEST(Decoding, TagsBehindTheLastFrameAreNoDamage) {
+  const std::string id3 = "TAG" + std::string(125, 'x');
+  for (const char* name : {"tone.flac", "tone.mp3", "tone.opus"}) {
+    const std::string file = content(name);
+    const auto frames = play(file).frames;
+    for (const std::string& tags : {id3, ape_tag(20), ape_tag(20) + id3, ape_tag(300'000) + id3}) {
+      const Played played = play(file + tags);
+      EXPECT_EQ(played.error, std::nullopt) << name << " " << tags.size();
+      EXPECT_TRUE(played.frames == frames) << name << " " << tags.size() << ": " << played.frames.size();
+    }
+  }
+  for (const char* name : {"tone.flac", "tone.mp3"}) {
+    const std::string file = content(name);
+    for (std::size_t cut = 1; cut < 400; cut += 7) {
+      EXPECT_EQ(play(file.substr(0, file.size() - cut) + id3).error, std::nullopt) << name << " " << cut;
+    }
+  }
+}
+
+TEST(Decoding, DamageHasSoundBehindIt) {
+  std::string file = content("tone.flac");
+  file.replace(file.size() / 2, 200, 200, '\xff');
+  EXPECT_TRUE(play(file).error);
 }
 
 TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
