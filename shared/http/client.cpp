@@ -100,6 +100,18 @@ std::size_t Transfer::on_body(const char* data, std::size_t, std::size_t size, T
 
 }  // namespace
 
+Task<std::expected<std::string, ClientError>> Download::read_all(std::size_t limit) {
+  std::string body;
+  for (;;) {
+    const auto more = co_await read();
+    if (!more) co_return std::unexpected(more.error());
+    if (more->empty()) co_return body;
+    if (body.size() + more->size() > limit)
+      co_return std::unexpected(ClientError{ClientError::Kind::too_large, "the answer is too large"});
+    body += *more;
+  }
+}
+
 Client::Client(audio_common::asio::any_io_executor executor)
     : transfers_(std::make_shared<Transfers>(std::move(executor))) {}
 
@@ -113,15 +125,9 @@ Task<std::expected<std::unique_ptr<Download>, ClientError>> Client::open(Outboun
 Task<std::expected<Answer, ClientError>> Client::fetch(Outbound request, std::size_t body_limit) {
   auto download = co_await open(std::move(request));
   if (!download) co_return std::unexpected(std::move(download.error()));
-  Answer answer{(*download)->status(), (*download)->headers(), {}};
-  for (;;) {
-    const auto more = co_await (*download)->read();
-    if (!more) co_return std::unexpected(more.error());
-    if (more->empty()) co_return answer;
-    if (answer.body.size() + more->size() > body_limit)
-      co_return std::unexpected(ClientError{ClientError::Kind::too_large, "the answer is too large"});
-    answer.body += *more;
-  }
+  auto body = co_await (*download)->read_all(body_limit);
+  if (!body) co_return std::unexpected(std::move(body.error()));
+  co_return Answer{(*download)->status(), (*download)->headers(), std::move(*body)};
 }
 
 }  // namespace http

@@ -68,6 +68,8 @@ struct Answer {
   std::string body;
 };
 
+inline constexpr std::size_t usual_body_limit = std::size_t{32} << 20;
+
 // An answer whose body is still arriving. Reads ahead by a quarter of a megabyte, then the sender has to wait.
 class Download {
  public:
@@ -76,6 +78,9 @@ class Download {
   virtual const Headers& headers() const = 0;
   // What has arrived since the last call, at least one byte; empty at the body's end.
   virtual Task<std::expected<std::string, ClientError>> read() = 0;
+
+  bool is_success() const { return status() >= 200 && status() <= 299; }
+  Task<std::expected<std::string, ClientError>> read_all(std::size_t limit = usual_body_limit);  // what is left
 };
 
 class Transfers;  // what libcurl knows of the loop
@@ -88,7 +93,7 @@ class Client {
   // Returns when the answer's head is there.
   Task<std::expected<std::unique_ptr<Download>, ClientError>> open(Outbound request);
   // With the whole body.
-  Task<std::expected<Answer, ClientError>> fetch(Outbound request, std::size_t body_limit = std::size_t{32} << 20);
+  Task<std::expected<Answer, ClientError>> fetch(Outbound request, std::size_t body_limit = usual_body_limit);
 
  private:
   std::shared_ptr<Transfers> transfers_;

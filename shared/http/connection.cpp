@@ -5,10 +5,12 @@
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
 #include <fmt/format.h>
-#include <unistd.h>
+#include <poll.h>
 
+#include "base/at_end.h"
 #include "http/beast_websocket.h"
 #include "http/date.h"
+#include "http/http2_session.h"
 #include "json/utf8.h"
 
 namespace http {
@@ -21,19 +23,9 @@ using audio_common::Clock;
 using Parser = beast::http::request_parser<beast::http::buffer_body>;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
-constexpr std::size_t head_limit = std::size_t{64} << 10;
+constexpr std::size_t first_read = 1024;
 // A reply goes out in steps, so that a slow client is seen to take something.
 constexpr std::size_t write_step = std::size_t{256} << 10;
-
-// Marks the time in which the connection waits for its client.
-class Waiting {
- public:
-  Waiting(std::optional<Clock::Steady>& since, const Clock& clock) : since_(since) { since_ = clock.steady(); }
-  ~Waiting() { since_.reset(); }
-
- private:
-  std::optional<Clock::Steady>& since_;
-};
 
 std::string_view view(beast::string_view text) { return {text.data(), text.size()}; }
 
@@ -44,23 +36,10 @@ bool is_malformed(const boost::system::error_code& fault) {
          fault != error::partial_message;
 }
 
-// "http://host/path?query" counts as "/path?query".
-std::string_view without_origin(std::string_view target) {
-  if (target.starts_with('/')) return target;
-  const std::size_t scheme_end = target.find("://");
-  if (scheme_end == std::string_view::npos) return target;
-  const std::size_t path = target.find_first_of("/?", scheme_end + 3);
-  return path == std::string_view::npos ? "/" : target.substr(path);
-}
-
-Request request_of(const Parser& parser, Body& body) {
+Request request_of(const Parser& parser, Body& body, Caller& caller) {
   const auto& head = parser.get();
-  const std::string_view target = without_origin(view(head.target()));
-  const std::size_t path_end = std::min(target.find('?'), target.size());
-  Request request{.method = std::string(view(head.method_string())),
-                  .path = std::string(target.substr(0, path_end)),
-                  .query = std::string(target.substr(std::min(path_end + 1, target.size()))),
-                  .body = body};
+  Request request{.method = std::string(view(head.method_string())), .body = body, .caller = caller};
+  set_target(request, view(head.target()));
   for (const auto& field : head)
     request.headers.add(std::string(view(field.name_string())), std::string(view(field.value())));
   return request;
@@ -146,6 +125,17 @@ class Connection::IncomingBody final : public Body {
 
 Task<> Connection::run() {
   beast::flat_buffer buffer(head_limit);
+  const auto received = [&buffer] {
+    return std::string_view(static_cast<const char*>(buffer.data().data()), buffer.size());
+  };
+  while (buffer.size() < http2_preface.size() && http2_preface.starts_with(received())) {
+    const Waiting waiting(waiting_since_, clock_);
+    const auto [fault, count] = co_await socket_.async_read_some(buffer.prepare(first_read), awaited);
+    if (fault) co_return;
+    buffer.commit(count);
+  }
+  if (received().starts_with(http2_preface)) co_return co_await run_http2(received());
+
   for (;;) {
     Parser parser;
     parser.header_limit(head_limit);
@@ -164,7 +154,7 @@ Task<> Connection::run() {
     }
     is_answering_ = true;
     IncomingBody body(*this, buffer, parser);
-    Request request = request_of(parser, body);
+    Request request = request_of(parser, body, *this);
     Response response = co_await answer(routes_, request);
     if (response.upgraded) co_return co_await run_websocket(request, response.upgraded);
 
@@ -178,7 +168,33 @@ Task<> Connection::run() {
   }
 }
 
+Task<> Connection::run_http2(std::string_view received) {
+  Http2Session session(socket_, routes_, clock_);
+  http2_ = &session;
+  const base::AtEnd forget([this] { http2_ = nullptr; });
+  co_await session.run(received);
+}
+
+std::optional<Clock::Steady> Connection::waiting_since() const {
+  return http2_ ? http2_->waiting_since() : waiting_since_;
+}
+
+bool Connection::has_left() const {
+  // Only a UNIX socket tells a client that has gone from one that has nothing more to send.
+  boost::system::error_code ignored;
+  const bool is_unix = socket_.local_endpoint(ignored).protocol().family() == AF_UNIX;
+  pollfd state{.fd = const_cast<Socket&>(socket_).native_handle(), .events = short(is_unix ? 0 : POLLRDHUP)};
+  return ::poll(&state, 1, 0) > 0;
+}
+
+Task<> Connection::left() {
+  co_await socket_.async_wait(Socket::wait_read, awaited);
+  // What made it readable may be the next request, which stays where it is.
+  if (!has_left()) co_await socket_.async_wait(Socket::wait_error, awaited);
+}
+
 void Connection::finish() {
+  if (http2_) return http2_->finish();
   is_finishing_ = true;
   if (!is_answering_) close();
 }
@@ -202,16 +218,14 @@ Task<bool> Connection::write(std::string_view head, std::string_view body) {
 }
 
 Task<bool> Connection::write_file(const FilePart& part) {
-  std::vector<char> step(std::min<std::uint64_t>(part.size, write_step));
+  std::vector<char> buffer(std::min<std::uint64_t>(part.size, write_step));
   for (std::uint64_t sent = 0; sent < part.size;) {
-    const std::size_t wanted = std::min<std::uint64_t>(part.size - sent, step.size());
-    const auto read = [&] { return ::pread(part.file.get(), step.data(), wanted, part.offset + sent); };
-    const ssize_t count = co_await audio_common::blocking(read);
+    const std::string_view step = co_await read_file_step(part, sent, buffer);
     // The length is announced: only an early end tells the client that something is missing.
-    if (count <= 0) co_return false;
-    const bool is_sent = co_await write({step.data(), static_cast<std::size_t>(count)}, {});
+    if (step.empty()) co_return false;
+    const bool is_sent = co_await write(step, {});
     if (!is_sent) co_return false;
-    sent += count;
+    sent += step.size();
   }
   co_return true;
 }
@@ -219,10 +233,9 @@ Task<bool> Connection::write_file(const FilePart& part) {
 Task<bool> Connection::send(const Request& request, Response response, bool is_last) {
   const auto* part = std::get_if<FilePart>(&response.body);
   const std::string_view text = part ? std::string_view() : std::get<std::string>(response.body);
-  const bool has_body = response.status != 204 && response.status != 304;
-  const std::string head = head_text(
-      response, is_last, has_body ? std::optional(part ? part->size : text.size()) : std::nullopt, clock_.wall());
-  const bool sends_body = has_body && request.method != "HEAD";
+  const auto length = body_length(response);
+  const std::string head = head_text(response, is_last, length, clock_.wall());
+  const bool sends_body = length && request.method != "HEAD";
   const bool is_sent = co_await write(head, sends_body ? text : std::string_view());
   if (!is_sent || !part || !sends_body) co_return is_sent;
   co_return co_await write_file(*part);

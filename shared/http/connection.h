@@ -2,19 +2,19 @@
 // of its task; the server ends it from outside.
 #pragma once
 
-#include <boost/asio/generic/stream_protocol.hpp>
 #include <optional>
 #include <span>
 #include <string>
 
 #include "audio_common/clock.h"
 #include "http/route.h"
+#include "http/serving.h"
 
 namespace http {
 
-using Socket = audio_common::asio::generic::stream_protocol::socket;
+class Http2Session;
 
-class Connection {
+class Connection final : Caller {
  public:
   Connection(Socket socket, std::span<const Route> routes, audio_common::Clock& clock)
       : socket_(std::move(socket)), routes_(routes), clock_(clock) {}
@@ -23,14 +23,17 @@ class Connection {
   Task<> run();
 
   // Since when the client owes the next bytes or takes none; empty while a handler works and for WebSockets.
-  std::optional<audio_common::Clock::Steady> waiting_since() const { return waiting_since_; }
+  std::optional<audio_common::Clock::Steady> waiting_since() const;
   void finish();  // ends at once when no request is being answered, else behind its reply
   void close();
 
  private:
   class IncomingBody;
-  struct Head;
 
+  bool has_left() const override;
+  Task<> left() override;
+
+  Task<> run_http2(std::string_view received);
   Task<bool> write(std::string_view head, std::string_view body);
   Task<bool> write_file(const FilePart& part);
   Task<bool> send(const Request& request, Response response, bool is_last);
@@ -41,6 +44,7 @@ class Connection {
   std::span<const Route> routes_;
   audio_common::Clock& clock_;
   std::optional<audio_common::Clock::Steady> waiting_since_;
+  Http2Session* http2_ = nullptr;  // when the client speaks that, and while it runs
   bool is_answering_ = false;
   bool is_finishing_ = false;
 };

@@ -1,5 +1,5 @@
-// An HTTP/1.1 server with one task per connection, on the loop's thread. Owned by the service, which awaits stop()
-// before it lets go of it and of what the handlers use.
+// An HTTP/1.1 and HTTP/2 server with one task per connection, on the loop's thread. Owned by the service, which awaits
+// stop() before it lets go of it and of what the handlers use.
 #pragma once
 
 #include <chrono>
