@@ -31,6 +31,8 @@ template <class Body, class Make>
 Task<Reply> read_and_handle(CuecasterContext& context, Request& request, Make make) {
   auto body = co_await http::read_json<Body>(request);
   if (!body) co_return std::unexpected(std::move(body.error()));
+  // A large body is overtaken by later requests: its sender may have been started again, and removed the same thing.
+  if (request.caller.has_left()) co_return std::unexpected(Refusal(Rejection::Kind::body_read, "the client has left"));
   ApiRequest call = make(request, std::move(*body));
   co_return co_await handle_request(context, std::move(call));
 }
