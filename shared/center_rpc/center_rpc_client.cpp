@@ -19,10 +19,6 @@ constexpr std::string_view target = "center_rpc";
 constexpr std::string_view request_topic = "center/command/content-urls/rpc";
 constexpr std::chrono::seconds patience(10);
 
-std::uint64_t milliseconds(audio_common::Clock::Wall time) {
-  return static_cast<std::uint64_t>(std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count());
-}
-
 std::string compact(const json::Raw& data) { return json::compact(*json::read<json::Value>(data.text)); }
 
 }  // namespace
@@ -53,7 +49,7 @@ Task<CenterRpcClient::Reply> CenterRpcClient::request(std::shared_ptr<Shared> sh
   const base::AtEnd forget([&] { shared->pending.erase(context); });
 
   const RpcMessage message = Request{context, {std::move(method)}};
-  const CenterMqttPayload payload{.timestamp = milliseconds(shared->clock.wall()),
+  const CenterMqttPayload payload{.timestamp = now_millis(shared->clock),
                                   .return_topic = shared->return_topic,
                                   .message = {json::compact(message)}};
   shared->publisher.publish(request_topic, json::compact(payload), postwire::Qos::at_most_once, false);

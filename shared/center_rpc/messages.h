@@ -8,6 +8,7 @@
 #include <string>
 #include <variant>
 
+#include "audio_common/clock.h"
 #include "json/json.h"
 
 namespace center_rpc {
@@ -54,8 +55,13 @@ constexpr auto describe(json::As<RpcMessage>) {
   return json::choice<RpcMessage>("RpcMessage", json::external, "Request", "Ack", "OkResponse", "ErrorResponse");
 }
 
+// Since 1970, by the wall clock.
+inline std::uint64_t now_millis(const audio_common::Clock& clock) {
+  return std::chrono::floor<std::chrono::milliseconds>(clock.wall().time_since_epoch()).count();
+}
+
 struct CenterMqttPayload {
-  std::uint64_t timestamp;  // milliseconds since 1970 by the wall clock
+  std::uint64_t timestamp;  // from now_millis
   std::string api_version = "1.0.0";
   std::optional<std::string> return_topic, ack_topic;
   json::Raw message;  // an RpcMessage
