@@ -6,6 +6,7 @@
 namespace trackvault::content_store {
 
 using audio_common::resource_id_not_found_error;
+using storage::subsystems::database::Database;
 using namespace std::chrono_literals;
 namespace log = audio_common::log;
 
@@ -25,10 +26,25 @@ json::Value player(const std::string& id, json::Value value) {
 }
 
 // The database on disk may be a minute old, but not where a crash would leave it at odds with others: with the players'
-// units, and with the program that reads this setting from the file.
-bool has_effects_elsewhere(const ApiCall& call) {
+// units, with the program that reads this setting from the file, and with the one that forgets a library once it is
+// removed. A library that is gone already may still be on disk.
+bool has_effects_elsewhere(const ApiCall& call, const Database& database) {
+  if (const auto* removal = std::get_if<RemoveTracklist>(&call)) {
+    const auto tracklist = database.tracklist(removal->id);
+    return !tracklist || tracklist->library;
+  }
   return std::holds_alternative<CreatePlayerInstanceParams>(call) || std::holds_alternative<RemovePlayer>(call) ||
          std::holds_alternative<SetAllowApiCallsOverExternalMqtt>(call);
+}
+
+// What takes a call back when it can't be saved. What was removed or forbidden stays so until a write succeeds.
+std::optional<ApiCall> reverse_of(const ApiCall& call, const Database& database) {
+  if (const auto* creation = std::get_if<CreatePlayerInstanceParams>(&call)) return RemovePlayer{creation->id};
+  const auto* setting = std::get_if<SetAllowApiCallsOverExternalMqtt>(&call);
+  if (setting && setting->allow && !database.allow_api_calls_over_external_mqtt()) {
+    return SetAllowApiCallsOverExternalMqtt{false};
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -38,15 +54,24 @@ Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
     auto migration = track_storage_->migrate_to_external();
     co_return co_await std::move(migration);
   }
-  const bool must_be_saved = has_effects_elsewhere(call);
+  // Trigger actions go before their library, and a crash in between would bring them back for good. But a full disk is
+  // for the library's removal to report: that one makes room.
+  const bool is_saved_if_possible = std::holds_alternative<RemoveTriggerAction>(call);
+  const bool must_be_saved = has_effects_elsewhere(call, db_.database);
+  std::optional<ApiCall> reverse = reverse_of(call, db_.database);
+  const auto done = carry_out(std::move(call));
+  if (!done || !(must_be_saved || is_saved_if_possible)) co_return done;
+  auto saving = track_storage_->save_database();
+  const auto saved = co_await std::move(saving);
+  if (!saved && reverse) (void)carry_out(std::move(*reverse));
+  co_return must_be_saved ? saved : done;
+}
+
+Result<void> Trackvault::carry_out(ApiCall call) {
   auto changes = std::visit([this](auto& parameters) { return handle(std::move(parameters)); }, call);
-  if (!changes) co_return std::unexpected(std::move(changes.error()));
+  if (!changes) return std::unexpected(std::move(changes.error()));
   publish_changes(std::move(*changes));
-  if (must_be_saved) {
-    const auto saved = co_await db_.sync();
-    if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
-  }
-  co_return Result<void>();
+  return {};
 }
 
 Result<Changes> Trackvault::handle(DbMerge&& call) {

@@ -40,8 +40,7 @@ void Trackvault::spawn_players() {
 
 Task<> Trackvault::stop() {
   co_await report_writer_.wait();
-  const auto saved = co_await db_.sync();
-  if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
+  co_await track_storage_->save_database();
 }
 
 FullState Trackvault::full_state() const {
@@ -134,8 +133,7 @@ Task<> Trackvault::write_states() {
   while (!unwritten_states_.empty()) {
     const auto state = unwritten_states_.extract(unwritten_states_.begin());
     const std::string path = report_folder_ + state.key() + "_state.json";
-    const auto written =
-        co_await audio_common::blocking([&] { return base::replace_file(path, state.mapped()); });
+    const auto written = co_await audio_common::blocking([&] { return base::replace_file(path, state.mapped()); });
     if (!written) log::warn(log_target, "Failed to create file {}, error: {}", path, written.error().message());
   }
 }

@@ -106,6 +106,7 @@ class Trackvault final : public storage::StoreAccess {
   center_rpc::CenterRpcClient* center_rpc_client() override { return external_link_.center_rpc_client(); }
 
  private:
+  Result<void> carry_out(ApiCall call);
   Result<Changes> handle(DbMerge&& call);
   Result<Changes> handle(CreateTracklistParams&& call);
   Result<Changes> handle(CreateStreamParams&& call);

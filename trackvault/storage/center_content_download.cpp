@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "audio_common/logging.h"
+#include "audio_common/race.h"
 #include "base/file_descriptor.h"
 #include "base/files.h"
 #include "http/client.h"
@@ -74,15 +75,17 @@ std::string file_extension(const std::string& filename) {
   return is_usable ? extension.substr(1) : "";
 }
 
-std::expected<void, std::error_code> append(int file, const std::string& folder, std::string_view bytes) {
-  const auto free = free_space(folder);
+std::expected<void, std::error_code> append(int file, const std::string& folder, const std::string& database,
+                                            std::string_view bytes) {
+  const auto free = free_space(folder, database);
   if (!free) return std::unexpected(free.error());
   if (*free < bytes.size()) return std::unexpected(std::make_error_code(std::errc::no_space_on_device));
   return base::write_all(file, bytes);
 }
 
 Task<std::expected<std::string, DownloadError>> download_file(http::Client& client, const http::Outbound& request,
-                                                              const std::string& folder, const std::string& extension) {
+                                                              const std::string& folder, const std::string& extension,
+                                                              const std::string& database) {
   auto opening = client.open(request);
   const auto download = co_await std::move(opening);
   if (!download) {
@@ -91,7 +94,7 @@ Task<std::expected<std::string, DownloadError>> download_file(http::Client& clie
   const unsigned status = (*download)->status();
   if (status == 403) co_return std::unexpected(DownloadError{Kind::forbidden, ""});
   if (status == 404) co_return std::unexpected(DownloadError{Kind::not_found, "File not found"});
-  if (status < 200 || status > 299) {
+  if (!(*download)->is_success()) {
     auto reading = (*download)->read();
     const auto text = co_await std::move(reading);
     co_return std::unexpected(DownloadError{
@@ -112,7 +115,7 @@ Task<std::expected<std::string, DownloadError>> download_file(http::Client& clie
     if (!chunk) {
       failure = {Kind::retryable, "Error reading chunks: " + chunk.error().text};
     } else {
-      auto writing = blocking([&] { return append(file.get(), folder, *chunk); });
+      auto writing = blocking([&] { return append(file.get(), folder, database, *chunk); });
       const auto written = co_await std::move(writing);
       if (!written) failure = {Kind::fatal, "Failed to write to file: " + written.error().message()};
     }
@@ -215,7 +218,7 @@ class TrackDownloads {
   Task<std::expected<std::string, DownloadError>> fetch_file(std::string extension) {
     RetryLadder ladder(clock_);
     for (;;) {
-      auto downloading = download_file(client_, request_, folder_, extension);
+      auto downloading = download_file(client_, request_, folder_, extension, store_.db().file_path());
       auto path = co_await std::move(downloading);
       if (path || path.error().kind != Kind::retryable) co_return path;
       log::warn(log_target, "Failed to download track. Retrying. Error: {}", path.error().text);
@@ -274,6 +277,21 @@ std::uint64_t total_size(const CenterContent& content) {
   return total;
 }
 
+std::unexpected<ApiError> give_up() { return log_and_fail("The client has left. Giving up the center content."); }
+
+template <class T>
+Task<Result<T>> unless_left(http::Caller& caller, Task<Result<T>> work) {
+  std::optional<Result<T>> result;
+  const auto keep = [&]() -> Task<> { result = co_await std::move(work); };
+  std::vector<Task<>> either;
+  either.push_back(keep());
+  either.push_back(caller.left());
+  auto racing = audio_common::race(std::move(either));
+  co_await std::move(racing);
+  if (!result) co_return give_up();
+  co_return std::move(*result);
+}
+
 }  // namespace
 
 std::unexpected<ApiError> log_and_fail(std::string_view message) {
@@ -302,9 +320,11 @@ Result<std::string> check_center_content(const CenterContent& content) {
       constexpr std::string_view rule = "Must be its own id as single tag or be untagged.";
       if (tags.size() > 1) return invalid(fmt::format("Too many tags on library {}. {}", id, rule));
       if (tags.size() == 1 && !tags.contains(tag)) return invalid(fmt::format("Illegal on library {}. {}", id, rule));
-      if (tracklist.rows.size() != content.tracks.size()) {
-        return invalid(fmt::format("The library contains {} tracks but should contain {} tracks.",
-                                   tracklist.rows.size(), content.tracks.size()));
+      std::set<TrackId> named;
+      for (const TracklistRow& row : tracklist.rows) named.insert(row.track_id);
+      if (named.size() != content.tracks.size()) {
+        return invalid(fmt::format("The library contains {} tracks but should contain {} tracks.", named.size(),
+                                   content.tracks.size()));
       }
     }
     for (const TracklistRow& row : tracklist.rows) {
@@ -340,7 +360,7 @@ Task<Result<std::vector<DownloadedTrack>>> download_tracks(StoreAccess& store, s
   co_return std::move(downloads.downloaded);
 }
 
-Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content) {
+Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, http::Caller& caller) {
   if (!store_.center_rpc_client()) co_return log_and_fail("Center RPC client has not been created yet.");
   const auto tag = check_center_content(content);
   if (!tag) co_return std::unexpected(tag.error());
@@ -360,7 +380,7 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content) {
   if (!missing.empty() && !store_.db().database.allow_api_calls_over_external_mqtt()) {
     log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
   }
-  auto downloading = download_tracks(store_, std::move(missing), *tag, folder.path(), clock_);
+  auto downloading = unless_left(caller, download_tracks(store_, std::move(missing), *tag, folder.path(), clock_));
   auto downloaded = co_await std::move(downloading);
   if (!downloaded) co_return std::unexpected(downloaded.error());
 
@@ -373,7 +393,7 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content) {
     const auto lock = co_await std::move(locking);
     auto storing = store_files(files, Original::taken);
     co_await std::move(storing);
-    const auto applied = apply(std::move(content), files);
+    const auto applied = caller.has_left() ? give_up() : apply(content, files);
     if (!applied) {
       for (const NewFile& file : files) {
         if (!file.error) delete_later(*file.track.signature);
@@ -381,41 +401,57 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content) {
       co_return applied;
     }
   }
-  auto saving = store_.db().sync();
+  auto saving = save_database();
   const auto saved = co_await std::move(saving);
-  if (!saved) log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
-  co_return Result<void>();
+  if (!saved) take_back(content, files);
+  co_return saved;
 }
 
 // In one step, and all of it or nothing.
-Result<void> DeviceStorage::apply(CenterContent content, NewFiles& downloaded) {
+Result<void> DeviceStorage::apply(const CenterContent& content, NewFiles& downloaded) {
   auto& database = store_.db().database;
   auto copy = database.in_memory_copy();
   Changes changes;
   std::vector<TrackId> ids;
   const auto note = [&changes](Changes more) { std::ranges::move(more, std::back_inserter(changes)); };
 
-  for (const NewFile& file : downloaded) {
+  for (NewFile& file : downloaded) {
     if (file.error) return std::unexpected(io_error("Failed to add track: " + file.error.message()));
+    file.new_tags = file.track.tags;
+    if (const auto known = copy.track(*file.id)) file.new_tags.remove(known->tags);
     note(copy.add_track(file.id, file.track).changes);
     ids.push_back(*file.id);
   }
   for (const bool is_library : {true, false}) {
-    for (auto& [id, tracklist] : content.tracklists) {
+    for (const auto& [id, tracklist] : content.tracklists) {
       if (tracklist.library != is_library) continue;
-      auto created = copy.create_tracklist(id, std::move(tracklist), subsystems::database::Rows::trusted);
+      auto created = copy.create_tracklist(id, tracklist, subsystems::database::Rows::trusted);
       if (!created) return std::unexpected(created.error());
       note(std::move(*created));
     }
   }
-  for (auto& [id, action] : content.trigger_actions) {
-    auto created = copy.create_trigger_action(id, std::move(action));
+  for (const auto& [id, action] : content.trigger_actions) {
+    auto created = copy.create_trigger_action(id, action);
     if (!created) return std::unexpected(created.error());
     note(std::move(*created));
   }
   database.take_over(std::move(copy));
   tracks_came(ids, std::move(changes));
   return {};
+}
+
+void DeviceStorage::take_back(const CenterContent& content, const NewFiles& downloaded) {
+  auto& database = store_.db().database;
+  Changes changes;
+  const auto note = [&changes](Changes more) { std::ranges::move(more, std::back_inserter(changes)); };
+  for (const auto& [id, action] : content.trigger_actions) note(database.delete_trigger_actions(id));
+  for (const auto& [id, tracklist] : content.tracklists) {
+    auto deletion = database.delete_tracklist(id);
+    note(std::move(deletion.changes));
+    note(remove_tracks(deletion.tracks));
+  }
+  note(take_back(downloaded));  // those that have other tags than their library's
+  store_.content_changed(std::move(changes));
 }
 
 }  // namespace trackvault::storage

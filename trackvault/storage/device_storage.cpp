@@ -116,7 +116,7 @@ UploadDirResult DeviceStorage::prepare_upload(std::uint64_t bytes) {
     log::warn(log_target, "Could not create upload directory, path: {}", folder);
     return upload_dir::CreateFailed{folder, error.message()};
   }
-  const auto free = free_space(folder);
+  const auto free = free_space(folder, store_.db().file_path());
   if (!free) log::error(log_target, "Could not get free space: {}", free.error().message());
   const std::uint64_t available = free.value_or(0);
   if (available < reserved_bytes_ || available - reserved_bytes_ < bytes) {

@@ -6,7 +6,7 @@
 // never wait for it, and nothing under it waits for a network, a bus or the copying of many files.
 #pragma once
 
-#include <set>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -35,13 +35,14 @@ class DeviceStorage final : public TrackStorage {
   const TrackStates& track_states() const override { return track_states_; }
   std::expected<std::string, TrackFileError> existing_track_file_path(std::string_view signature) const override;
   Changes remove_tracks(const std::vector<DeletedTrack>& tracks) override;
+  Task<Result<void>> save_database() override;
 
   UploadDirResult prepare_upload(std::uint64_t bytes) override;
   void release_reserved_space(std::uint64_t bytes) override;
   Task<Result<std::vector<UploadedTrack>>> add_tracks(std::vector<UploadedFile> files) override;
 
   Task<Result<void>> migrate_to_external() override;
-  Task<Result<void>> sync_center_content(CenterContent content) override;
+  Task<Result<void>> sync_center_content(CenterContent content, http::Caller& caller) override;
   Task<> delete_files() override;
 
   // What the memory card's link tells.
@@ -59,10 +60,12 @@ class DeviceStorage final : public TrackStorage {
     Track track;
     std::optional<TrackId> id;  // given by the center, else by the database
     std::error_code error;      // why it is not stored
+    TagSelection new_tags;      // what the database's track has got through it
   };
   using NewFiles = std::vector<NewFile>;
   Task<> store_files(NewFiles& files, Original original);
   void add_to_database(NewFiles& files);
+  Changes take_back(const NewFiles& files);
   void tracks_came(const std::vector<TrackId>& ids, Changes changes);
 
   Task<> index_files();
@@ -71,6 +74,7 @@ class DeviceStorage final : public TrackStorage {
 
   void delete_later(std::string signature);
   Task<> delete_unneeded_files();
+  Task<> delete_files_unneeded_at(base::Snapshot revision);
   void write_status();
   Task<> write_status_file();
 
@@ -80,7 +84,9 @@ class DeviceStorage final : public TrackStorage {
   Task<std::error_code> copy_to_card(const std::string& card);
   Task<> remove_copied_files(const std::string& card);
 
-  Result<void> apply(CenterContent content, NewFiles& downloaded);
+  // --- the center's content
+  Result<void> apply(const CenterContent& content, NewFiles& downloaded);
+  void take_back(const CenterContent& content, const NewFiles& downloaded);
 
   StoreAccess& store_;
   const DevicePaths paths_;
@@ -100,8 +106,9 @@ class DeviceStorage final : public TrackStorage {
   MemoryCard card_;
 
   // What the tasks of run() have to do.
-  bool index_wanted_ = false;             // of the current root
-  std::set<std::string> unneeded_files_;  // signatures whose tracks are gone
+  bool index_wanted_ = false;  // of the current root
+  // Signatures whose tracks are gone, and since which revision of the database.
+  std::map<std::string, base::Snapshot> unneeded_files_;
   bool status_changed_ = false;
   audio_common::Wakeup work_came_;
 };

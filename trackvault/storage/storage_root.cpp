@@ -53,11 +53,15 @@ std::error_code for_each_entry(const std::string& folder, const auto& function) 
 
 }  // namespace
 
-std::expected<std::uint64_t, std::error_code> free_space(const std::string& folder) {
+std::expected<std::uint64_t, std::error_code> free_space(const std::string& folder, const std::string& database) {
   struct statvfs status;
   if (::statvfs(folder.c_str(), &status) != 0) return std::unexpected(system_error());
   const std::uint64_t available = std::uint64_t(status.f_bavail) * status.f_frsize;
-  return available > always_free ? available - always_free : 0;
+  struct stat place, file;
+  const bool shares_disk =
+      ::stat(folder.c_str(), &place) == 0 && ::stat(database.c_str(), &file) == 0 && place.st_dev == file.st_dev;
+  const std::uint64_t kept = std::max<std::uint64_t>(always_free, shares_disk ? 2 * file.st_size : 0);
+  return available > kept ? available - kept : 0;
 }
 
 bool is_stored_file_name(std::string_view name) {

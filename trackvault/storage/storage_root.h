@@ -23,8 +23,9 @@ using subsystems::database::FileNames;
 
 // So many bytes stay free, for the database and for what else the device has to write.
 inline constexpr std::uint64_t always_free = 1'000'000;
-// Beyond those.
-std::expected<std::uint64_t, std::error_code> free_space(const std::string& folder);
+// Beyond those. On the disk of the database's file at least twice its size stays free: the next one, which may have
+// grown, is written beside it.
+std::expected<std::uint64_t, std::error_code> free_space(const std::string& folder, const std::string& database);
 
 bool is_stored_file_name(std::string_view name);
 std::string track_file_path(const std::string& root, std::string_view name);  // of a stored file name only

@@ -43,14 +43,15 @@ std::error_code copy_contents(int from, int to) {
 }
 
 // Through "upload", so that nothing incomplete ever has a track's name.
-std::error_code copy_into_place(const std::string& root, const std::string& path, const std::string& target) {
+std::error_code copy_into_place(const std::string& root, const std::string& path, const std::string& target,
+                                const std::string& database) {
   const std::string upload = root + "/upload";
   if (const auto error = make_folder(upload)) return error;
   const std::string copy = upload + "/" + text(audio_common::random_uuid());
   std::error_code error, ignored;
   const std::uint64_t size = fs::file_size(path, error);
   if (error) return error;
-  const auto free = free_space(upload);
+  const auto free = free_space(upload, database);
   if (!free) return free.error();
   if (*free < size) return std::make_error_code(std::errc::no_space_on_device);
   error = copy_file(path, copy);
@@ -60,7 +61,7 @@ std::error_code copy_into_place(const std::string& root, const std::string& path
 }
 
 std::error_code put_into_place(const std::string& root, const std::string& path, const std::string& target,
-                               Original original) {
+                               Original original, const std::string& database) {
   const std::string folder = target.substr(0, target.rfind('/')), tracks = root + "/tracks";
   std::error_code ignored;
   const bool is_new_folder = !fs::exists(folder, ignored);
@@ -76,7 +77,7 @@ std::error_code put_into_place(const std::string& root, const std::string& path,
     // The store moved to the card meanwhile, or the card's file system knows no links.
     const bool copying_helps = errno == EXDEV || (!is_taken && errno != ENOENT && errno != ENOSPC && errno != EIO);
     if (!copying_helps) return system_error();
-    if (const auto error = copy_into_place(root, path, target)) return error;
+    if (const auto error = copy_into_place(root, path, target, database)) return error;
     if (is_taken) fs::remove(path, ignored);
   }
   const FileDescriptor file(::open(target.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
@@ -96,8 +97,8 @@ std::error_code copy_file(const std::string& from, const std::string& to) {
   return {};
 }
 
-std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track,
-                           Original original) {
+std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track, Original original,
+                           const std::string& database) {
   std::expected<std::string, std::error_code> name = track.signature.value_or("");
   for (const bool is_sampled : {true, false}) {
     if (!is_sampled) name = whole_file_signature(path);
@@ -106,7 +107,7 @@ std::error_code store_file(const std::string& root, const std::string& path, tk_
     track.signature = *name;
 
     const std::string target = track_file_path(root, *name);
-    if (!has_track_file(root, *name)) return put_into_place(root, path, target, original);
+    if (!has_track_file(root, *name)) return put_into_place(root, path, target, original, database);
     const auto is_same = have_same_contents(path, target);
     if (!is_same) return is_same.error();
     if (!*is_same) continue;

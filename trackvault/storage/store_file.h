@@ -15,9 +15,10 @@ enum class Original : std::uint8_t {
 };
 
 // Afterwards the stored file is on disk, and the track's signature is its name. The same file is stored once: whole
-// contents are compared, and a different file with the same signature gets that of all its bytes.
-std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track,
-                           Original original);
+// contents are compared, and a different file with the same signature gets that of all its bytes. A copy leaves
+// room for the database's file.
+std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track, Original original,
+                           const std::string& database);
 
 // On disk when it ends. An existing file is replaced.
 std::error_code copy_file(const std::string& from, const std::string& to);

@@ -24,7 +24,7 @@ Task<> DeviceStorage::store_files(NewFiles& files, Original original) {
   const auto root = current_root();
   auto storing = blocking([&] {
     for (NewFile& file : files) {
-      if (!file.error && root) file.error = store_file(*root, file.path, file.track, original);
+      if (!file.error && root) file.error = store_file(*root, file.path, file.track, original, store_.db().file_path());
     }
   });
   co_await std::move(storing);
@@ -38,6 +38,9 @@ void DeviceStorage::add_to_database(NewFiles& files) {
   std::vector<TrackId> ids;
   for (NewFile& file : files) {
     if (file.error) continue;
+    file.new_tags = file.track.tags;
+    const auto same = database.track_with_signature(*file.track.signature);
+    if (same) file.new_tags.remove(database.track(*same)->tags);
     auto added = database.add_track(file.id, std::move(file.track));
     file.id = added.id;
     file.track = *database.track(added.id);
@@ -45,6 +48,18 @@ void DeviceStorage::add_to_database(NewFiles& files) {
     std::ranges::move(added.changes, std::back_inserter(changes));
   }
   if (!ids.empty()) tracks_came(ids, std::move(changes));
+}
+
+Changes DeviceStorage::take_back(const NewFiles& files) {
+  Changes changes;
+  for (const NewFile& file : files) {
+    if (file.error || file.new_tags.empty()) continue;
+    auto removed = store_.db().database.remove_tags(file.new_tags, {*file.id});
+    if (!removed) continue;  // gone already
+    std::ranges::move(removed->changes, std::back_inserter(changes));
+    std::ranges::move(remove_tracks(removed->tracks), std::back_inserter(changes));
+  }
+  return changes;
 }
 
 void DeviceStorage::tracks_came(const std::vector<TrackId>& ids, Changes changes) {
@@ -74,13 +89,21 @@ Task<Result<std::vector<UploadedTrack>>> DeviceStorage::add_tracks(std::vector<U
     add_to_database(new_files);
   }
   // A crash must find the database naming what was confirmed, or the next start deletes it as unknown.
-  auto saving = store_.db().sync();
+  auto saving = save_database();
   const auto saved = co_await std::move(saving);
-  if (!saved) co_return std::unexpected(io_error(saved.error().message()));
+  if (!saved) {
+    store_.content_changed(take_back(new_files));
+    co_return std::unexpected(saved.error());
+  }
 
   std::vector<UploadedTrack> tracks;
   for (std::size_t i = 0; i < files.size(); ++i) {
     NewFile& file = new_files[i];
+    // Another upload of the same file may have taken it back meanwhile.
+    const auto stored = file.error ? nullptr : store_.db().database.track(*file.id);
+    if (!file.error && !(stored && stored->tags.contains(files[i].tag))) {
+      file.error = std::make_error_code(std::errc::operation_canceled);
+    }
     if (file.error) log::warn(log_target, "Add track failed. {}", file.error.message());
     tracks.push_back({files[i].bytes, std::move(file.track), file.error ? std::nullopt : file.id});
   }
@@ -141,7 +164,7 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
     co_await std::move(storing);
     add_to_database(files);
   }
-  auto saving = store_.db().sync();
+  auto saving = save_database();
   const auto saved = co_await std::move(saving);
   for (const NewFile& file : files) {
     if (!file.error) continue;
@@ -176,41 +199,63 @@ Changes DeviceStorage::remove_tracks(const std::vector<DeletedTrack>& tracks) {
 }
 
 void DeviceStorage::delete_later(std::string signature) {
-  unneeded_files_.insert(std::move(signature));
+  unneeded_files_.insert_or_assign(std::move(signature), store_.db().database.revision());
   work_came_.notify_all();
+}
+
+Task<Result<void>> DeviceStorage::save_database() {
+  FileDB& db = store_.db();
+  const base::Snapshot wanted = db.database.revision();
+  auto saved = co_await db.sync(wanted);
+  if (!saved && (saved.error().value() == ENOSPC || saved.error().value() == EDQUOT)) {
+    // A crash now finds tracks without their files; waiting would keep the disk full for good.
+    co_await delete_files_unneeded_at(db.database.revision());
+    saved = co_await db.sync(wanted);
+  }
+  if (saved) co_return Result<void>();
+  log::error(log_target, "Failed to write database atomically: {}", saved.error().message());
+  co_return std::unexpected(io_error(saved.error().message()));
 }
 
 Task<> DeviceStorage::delete_unneeded_files() {
   for (;;) {
     while (unneeded_files_.empty()) co_await work_came_.wait();
-    std::set<std::string> names = std::exchange(unneeded_files_, {});
-    auto saving = store_.db().sync();
+    const base::Snapshot revision = store_.db().database.revision();
+    auto saving = save_database();
     const auto saved = co_await std::move(saving);
-    if (!saved) {
-      unneeded_files_.merge(names);
+    const auto still_waits = [revision](const auto& file) { return file.second <= revision; };
+    if (saved) {
+      co_await delete_files_unneeded_at(revision);
+    } else if (std::ranges::any_of(unneeded_files_, still_waits)) {
       co_await clock_.sleep(std::chrono::minutes(1));
-      continue;
     }
-    auto locking = files_.lock();
-    const auto lock = co_await std::move(locking);
-    // Others may have the same file, or have got it meanwhile. Who lost it meanwhile may still be named on disk.
-    std::erase_if(names, [this](const std::string& name) {
-      return unneeded_files_.contains(name) || store_.db().database.track_with_signature(name);
-    });
-    const auto root = current_root();
-    if (!root) {
-      log::warn(log_target, "Should remove track, but: StorageUnavailableAtTheMoment");  // it goes when the card comes
-      continue;
-    }
-    auto deleting = blocking([&] {
-      for (const std::string& name : names) {
-        std::error_code error;
-        if (has_track_file(*root, name)) fs::remove(track_file_path(*root, name), error);
-        if (error) log::warn(log_target, "Could not remove track file {}: {}", name, error.message());
-      }
-    });
-    co_await std::move(deleting);
   }
+}
+
+Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
+  auto locking = files_.lock();
+  const auto lock = co_await std::move(locking);
+  std::vector<std::string> names;
+  std::erase_if(unneeded_files_, [&](const auto& file) {
+    if (file.second > revision) return false;
+    // Others may have the same file, or have got it meanwhile.
+    if (!store_.db().database.track_with_signature(file.first)) names.push_back(file.first);
+    return true;
+  });
+  if (names.empty()) co_return;
+  const auto root = current_root();
+  if (!root) {
+    log::warn(log_target, "Should remove track, but: StorageUnavailableAtTheMoment");  // it goes when the card comes
+    co_return;
+  }
+  auto deleting = blocking([&] {
+    for (const std::string& name : names) {
+      std::error_code error;
+      if (has_track_file(*root, name)) fs::remove(track_file_path(*root, name), error);
+      if (error) log::warn(log_target, "Could not remove track file {}: {}", name, error.message());
+    }
+  });
+  co_await std::move(deleting);
 }
 
 // --- for the server report
@@ -225,9 +270,8 @@ Task<> DeviceStorage::write_status_file() {
     while (!status_changed_) co_await work_came_.wait();
     status_changed_ = false;
     if (is_deleted_) continue;
-    auto writing = blocking([this, states = track_states_] {
-      return base::replace_file(paths_.tracks_status, json::compact(states));
-    });
+    auto writing = blocking(
+        [this, states = track_states_] { return base::replace_file(paths_.tracks_status, json::compact(states)); });
     const auto written = co_await std::move(writing);
     if (!written) {
       log::warn(log_target, "Failed to create file {}, error: {}", paths_.tracks_status, written.error().message());

@@ -20,6 +20,7 @@
 #include "audio_common/clock.h"
 #include "audio_common/task.h"
 #include "center_rpc/center_rpc_client.h"
+#include "http/message.h"
 #include "trackvault/storage/subsystems/database/filedb.h"
 #include "trackvault/tk_shared/center_content.h"
 #include "trackvault/tk_shared/content_change.h"
@@ -117,16 +118,20 @@ class TrackStorage {
   // The database has forgotten these tracks. Their states go at once; a file that no other track uses is deleted
   // later, when the database on disk doesn't name it any more. The changes are not published yet.
   virtual Changes remove_tracks(const std::vector<DeletedTrack>& tracks) = 0;
+  // Ends when the database as it is now is on disk. Where there is no room for it, those files go first.
+  virtual Task<Result<void>> save_database() = 0;
 
   // --- uploads
   virtual UploadDirResult prepare_upload(std::uint64_t bytes) = 0;
   virtual void release_reserved_space(std::uint64_t bytes) = 0;  // once for every `Ready`, with the same number
-  // Takes the files over. Ends when the database that names them is on disk. One result for each file, in order.
+  // Takes the files over. Ends when the database that names them is on disk; when that fails, they are taken back.
+  // One result for each file, in order.
   virtual Task<Result<std::vector<UploadedTrack>>> add_tracks(std::vector<UploadedFile> files) = 0;
 
   // --- all files at once
   virtual Task<Result<void>> migrate_to_external() = 0;
-  virtual Task<Result<void>> sync_center_content(CenterContent content) = 0;
+  // All of it is there and on disk, or nothing. Given up when the caller leaves: he may be removing it by then.
+  virtual Task<Result<void>> sync_center_content(CenterContent content, http::Caller& caller) = 0;
   // The site is deleted: removes the settings and everything that the store made on every storage, and writes nothing
   // any more. Failures are ignored.
   virtual Task<> delete_files() = 0;

@@ -119,7 +119,7 @@ Task<Reply> download_track(const Request& request, const Trackvault& store) {
 Task<Reply> center_content(Request& request, Trackvault& store) {
   auto content = co_await http::read_json<CenterContent>(request);
   if (!content) co_return std::unexpected(std::move(content.error()));
-  const auto done = co_await store.track_storage().sync_center_content(std::move(*content));
+  const auto done = co_await store.track_storage().sync_center_content(std::move(*content), request.caller);
   if (!done) co_return std::unexpected(Refusal(done.error()));
   co_return http::json_response("{}", 201);
 }

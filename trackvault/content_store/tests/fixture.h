@@ -12,6 +12,9 @@ namespace upload_dir = storage::upload_dir;
 
 class FakeStorage final : public storage::TrackStorage {
  public:
+  explicit FakeStorage(storage::StoreAccess& store) : store(store) {}
+
+  storage::StoreAccess& store;
   std::set<std::string> files;  // by signature
   bool has_card = true;
   TrackStates states;
@@ -29,13 +32,17 @@ class FakeStorage final : public storage::TrackStorage {
     for (const auto& track : tracks) files.erase(track.signature.value_or(""));
     return {};
   }
+  Task<Result<void>> save_database() override {
+    const auto saved = co_await store.db().sync();
+    co_return saved ? Result<void>() : std::unexpected(io_error(saved.error().message()));
+  }
   storage::UploadDirResult prepare_upload(std::uint64_t) override { return upload_dir::NoStorage(); }
   void release_reserved_space(std::uint64_t) override {}
   Task<Result<std::vector<storage::UploadedTrack>>> add_tracks(std::vector<storage::UploadedFile>) override {
     co_return std::vector<storage::UploadedTrack>();
   }
   Task<Result<void>> migrate_to_external() override { co_return Result<void>(); }
-  Task<Result<void>> sync_center_content(CenterContent) override { co_return Result<void>(); }
+  Task<Result<void>> sync_center_content(CenterContent, http::Caller&) override { co_return Result<void>(); }
   Task<> delete_files() override {
     files.clear();
     co_return;
@@ -127,15 +134,16 @@ class StoreTest : public testing::Test {
   audio_common::ManualClock clock{io.get_executor(), {}};
   FakePlayers players;
   bool stopped = false;
-  Trackvault store{io.get_executor(),
-                   {.content = FullDB::fresh()},
-                   {.make_track_storage = [](storage::StoreAccess&) { return std::make_unique<FakeStorage>(); },
-                    .player_factory = players,
-                    .external_link = {},
-                    .stop_program = [this] { stopped = true; },
-                    .database_path = folder / "db.json",
-                    .report_folder = folder / "",
-                    .clock = clock}};
+  Trackvault store{
+      io.get_executor(),
+      {.content = FullDB::fresh()},
+      {.make_track_storage = [](storage::StoreAccess& store) { return std::make_unique<FakeStorage>(store); },
+       .player_factory = players,
+       .external_link = {},
+       .stop_program = [this] { stopped = true; },
+       .database_path = folder / "db.json",
+       .report_folder = folder / "",
+       .clock = clock}};
 };
 
 }  // namespace trackvault::content_store

@@ -44,6 +44,7 @@ TEST(CenterContent, IsCheckedAsAWhole) {
             fmt::format("All tracks must have the library tag {}.", tag));
   EXPECT_EQ(fault([](auto& c) { c.tracklists[library].rows.pop_back(); }),
             "The library contains 1 tracks but should contain 2 tracks.");
+  EXPECT_EQ(fault([](auto& c) { c.tracklists[library].rows.push_back({.track_id = first}); }), tag);
   EXPECT_EQ(fault([](auto& c) { c.tracklists[library].tags = {"x"}; }),
             fmt::format("Illegal on library {}. Must be its own id as single tag or be untagged.", tag));
   EXPECT_EQ(fault([](auto& c) { c.tracklists[library].tags = {}; }), tag);
@@ -120,7 +121,7 @@ class CenterTest : public StorageTest {
   std::string sync(CenterContent content) {  // the error's message, or ""
     std::optional<std::string> message;
     links.spawn([](DeviceStorage& storage, CenterContent content, auto& message) -> Task<> {
-      auto syncing = storage.sync_center_content(std::move(content));
+      auto syncing = storage.sync_center_content(std::move(content), http::staying_caller());
       const auto synced = co_await std::move(syncing);
       message = synced ? "" : synced.error().message;
     }(*storage, std::move(content), message));

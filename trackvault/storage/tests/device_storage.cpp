@@ -116,7 +116,7 @@ TEST_F(StorageTest, PreloadedFilesBecomeTracks) {
 TEST_F(StorageTest, ReservationsCountAndOneMegabyteStaysFree) {
   start();
   fs::create_directories(internal);
-  const std::uint64_t free = free_space(internal).value();
+  const std::uint64_t free = free_space(internal, db().file_path()).value();
   EXPECT_TRUE(std::holds_alternative<upload_dir::NotEnoughSpace>(storage->prepare_upload(UINT64_MAX)));
   EXPECT_TRUE(std::holds_alternative<upload_dir::Ready>(storage->prepare_upload(free / 3 * 2)));
   EXPECT_TRUE(std::holds_alternative<upload_dir::NotEnoughSpace>(storage->prepare_upload(free / 3 * 2)));

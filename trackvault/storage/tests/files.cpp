@@ -64,7 +64,7 @@ TEST(StoreFile, GoesFromOneFileSystemToAnother) {
   for (const Original original : {Original::kept, Original::taken}) {
     write_text(path, original == Original::kept ? "one" : "two");
     Track track = read_track_info(path).value();
-    EXPECT_FALSE(store_file(root, path, track, original));
+    EXPECT_FALSE(store_file(root, path, track, original, ""));
     EXPECT_EQ(read_text(track_file_path(root, *track.signature)), original == Original::kept ? "one" : "two");
     EXPECT_EQ(fs::exists(path), original == Original::kept);
   }

@@ -74,8 +74,7 @@ FileDB::FileDB(audio_common::asio::any_io_executor executor, std::string path, L
       saved_(loaded.is_on_disk ? database.revision() : base::Snapshot()),
       unreadable_in_place_(loaded.unreadable_in_place) {}
 
-Task<std::expected<void, std::error_code>> FileDB::sync() {
-  const base::Snapshot wanted = database.revision();
+Task<std::expected<void, std::error_code>> FileDB::sync(base::Snapshot wanted) {
   const auto writing = co_await writing_.lock();
   // Whoever wrote while we waited may have written our state, too.
   if (deleted_ || saved_ >= wanted) co_return std::expected<void, std::error_code>();

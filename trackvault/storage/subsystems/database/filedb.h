@@ -36,7 +36,9 @@ class FileDB {
   // Ends when the content as it is at the call is on disk; callers at the same time share one write. After
   // an error the write is tried again by `run`, or by the next call. Nothing may be locked that the answer
   // to a player needs: this waits for the disk.
-  audio_common::Task<std::expected<void, std::error_code>> sync();
+  audio_common::Task<std::expected<void, std::error_code>> sync() { return sync(database.revision()); }
+  // The same for the content as it was at that revision.
+  audio_common::Task<std::expected<void, std::error_code>> sync(base::Snapshot wanted);
 
   // Writes what isn't on disk, every 60 s. Runs until cancelled; the store's end then awaits a last `sync`.
   audio_common::Task<> run();
