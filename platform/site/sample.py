@@ -1,9 +1,11 @@
-"""Gives a new site something to play, through the services' APIs: tracks in its music library, a player, a schedule."""
+"""Gives a new site something to play, through the services' APIs: tracks in its music library, players, schedules."""
 
 import subprocess
 import uuid
 
 PLAYER = 'mainMusicPlayer'
+CENTER_PLAYERS = 'adPlayer', 'announcementPlayer'
+WORKING_HOURS = '08:00', '20:00'
 # Title, format, notes a second, and the melody in half-tones above A3.
 TUNES = [
     ('Morning', 'mp3', 5, [0, 4, 7, 12, 16, 12, 7, 4, -3, 0, 4, 9, 12, 9, 4, 0]),
@@ -40,16 +42,35 @@ def upload(site, library, paths):
                 {'Content-Type': f'multipart/form-data; boundary={boundary}'})
 
 
+def execute(site, method, path, body):
+    site.expect('trackvault', 'POST', '/execute',
+                {'jsonrpc': '2.0', 'id': 1, 'method': method, 'params': {'path': path, 'body': body}})
+
+
+def serve_center(site):
+    """What the center's schedules need, as a device's set-up makes it: their players, the working hours that relative
+    times count from, and the permission to call over the external broker."""
+    if CENTER_PLAYERS[0] in site.expect('trackvault', 'GET', '/v1/db/players').json():
+        return
+    for player in CENTER_PLAYERS:
+        execute(site, 'create', 'db/players', {'id': player, 'data': {}})
+    opening, closing = WORKING_HOURS
+    site.expect('cuecaster', 'PUT', '/configuration/schedules/workingHours', {
+        'niceName': 'Working hours', 'owner': 'sample', 'enabled': True, 'applyTo': [],
+        'entries': {'day': {'activityIds': [], 'events': {
+            'AbsoluteEvents': {'day': {'Interval': {'start': opening, 'end': closing}}}}}}})
+    execute(site, 'set', 'db/allowApiCallsOverExternalMqtt', True)
+
+
 def fill(site):
     """Only a site without players is new; what its user made of it stays."""
     if site.expect('trackvault', 'GET', '/v1/db/players').json():
         return
     upload(site, 'music', make_tracks(site.directory / 'sample'))
-    site.expect('trackvault', 'POST', '/execute', {
-        'jsonrpc': '2.0', 'id': 1, 'method': 'create',
-        'params': {'path': 'db/players', 'body': {'id': PLAYER, 'data': {}}}})
+    execute(site, 'create', 'db/players', {'id': PLAYER, 'data': {}})
     site.expect('cuecaster', 'PUT', '/configuration/schedules/sample', {
         'niceName': 'Music all day', 'owner': 'sample', 'enabled': True,
         'applyTo': [{'service': 'trackvault', 'schedulableInstance': PLAYER}],
         'entries': {'day': {'activityIds': ['music'], 'defaultIndex': 0, 'events': {
             'AbsoluteEvents': {'day': {'Interval': {'start': '00:00', 'end': '23:59:59'}}}}}}})
+    serve_center(site)
