@@ -24,7 +24,8 @@ import unittest
 
 import websockets
 
-sys.path.append(str(pathlib.Path(__file__).resolve().parent.parent / 'platform/site'))
+PLATFORM = pathlib.Path(__file__).resolve().parent.parent / 'platform'
+sys.path += [str(PLATFORM / 'site'), str(PLATFORM / 'center')]
 import local_site
 from local_site import Failed  # noqa: F401: tests expect it
 

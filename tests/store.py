@@ -44,6 +44,11 @@ class StoreTest(SiteTest):
     def read(self, path):
         return self.site.expect('trackvault', 'GET', f'/v1/{path}').json()
 
+    def crash(self, unit='trackvault.service'):
+        """Stopped afterwards, so that the next request starts it, and at once."""
+        self.site.kill(unit)
+        self.site.stop_unit(unit)
+
     def upload(self, *sounds, tag='music'):
         """The ids of the new tracks."""
         boundary = uuid.uuid4().hex
@@ -58,10 +63,10 @@ class StoreTest(SiteTest):
         states = {player: {activity: {'scheduleId': 's', 'scheduleEntryId': 'e'} for activity in activities}}
         self.site.publish(f'site/{self.site.id}/scheduling/trackvault/state', states, retain=True)
 
-    def played(self, level, subdevice=0):
-        """Whether that level came out of the sound card."""
-        with open(self.site.directory / f'sound/subdevice-{subdevice}.wav', 'rb') as recording:
-            return struct.pack('<hh', level, level) * 1000 in recording.read()
+    def played(self, level, frames=1000):
+        """Whether that level came out of the sound card, from whichever player."""
+        return any(struct.pack('<hh', level, level) * frames in recording.read_bytes()
+                   for recording in self.site.directory.glob('sound/subdevice-*.wav'))
 
     def wait_for_player(self, name, status):
         def current():

@@ -22,10 +22,6 @@ class FullDisk(StoreTest):
     def fill_up(self, leaving=0):
         self.site.run('sh', '-c', f'cat /dev/zero > {DISK}/filler; truncate -s -{leaving} {DISK}/filler')
 
-    def crash(self):
-        self.site.kill('trackvault.service')
-        self.site.stop_unit('trackvault.service')
-
     def files(self):
         return self.site.run('find', f'{DISK}/storage/tracks', '-type', 'f')[1].split()
 

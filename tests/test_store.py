@@ -152,8 +152,7 @@ class Store(StoreTest):
         for _ in range(int(os.environ.get('ROUNDS', 5))):
             with meanwhile(upload, upload, upload, edit):
                 time.sleep(random.uniform(0.2, 1))
-                self.site.kill('trackvault.service')
-                self.site.stop_unit('trackvault.service')  # so that the next request starts it, and at once
+                self.crash()
             tracks = self.read('db/tracks')
             self.assertLessEqual(confirmed.keys(), tracks.keys())
             for track, data in confirmed.items():
