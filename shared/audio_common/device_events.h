@@ -14,6 +14,9 @@
 
 namespace audio_common {
 
+inline constexpr std::string_view device_event_begin = "---- Event ------------------------";
+inline constexpr std::string_view device_event_end = "-----------------------------------";
+
 // What one event says: "DiskStatus" is "OK". The line "Timestamp: ..." stands under "Timestamp" with its last word.
 using DeviceEvent = std::map<std::string, std::string, std::less<>>;
 
@@ -27,29 +30,39 @@ class DeviceEventParser {
   std::optional<DeviceEvent> open_;
 };
 
+class ChildProcess;
+
 // Runs the program and follows its output. When it ends it is reaped and started again, after a pause
 // that grows from 1 to 64 s while it keeps failing. Owned by one task of the loop.
-class DeviceEvents {
+class DeviceEventLines {
  public:
   // The arguments select the events: {"-r", "EventName=StorageStatus", "DiskID=SD_DISK"}. Its log lines
   // go to the target.
-  DeviceEvents(std::vector<std::string> arguments, std::string_view log_target, Clock& clock = system_clock());
-  DeviceEvents(const DeviceEvents&) = delete;
-  ~DeviceEvents();  // ends the program
+  DeviceEventLines(std::vector<std::string> arguments, std::string_view log_target, Clock& clock = system_clock());
+  ~DeviceEventLines();  // ends the program
 
-  // The next event; starts the program when it doesn't run. Events wait in the pipe between the calls.
-  Task<DeviceEvent> next();
+  // The next line; starts the program when it doesn't run. Lines wait in the pipe between the calls. Empty once
+  // for each end of the program: an event that was half read stays so.
+  Task<std::optional<std::string>> next();
 
  private:
-  struct Process;
-  int start(const asio::any_io_executor& executor);  // gives an errno value
-  Task<> pause();
-
-  std::vector<std::string> arguments_;
+  std::vector<std::string> words_;
   std::string log_target_;
   Clock& clock_;
   std::chrono::seconds pause_{1};
-  std::unique_ptr<Process> process_;
+  bool failed_ = false;  // the next start follows the pause
+  std::unique_ptr<ChildProcess> process_;
+};
+
+// The same as whole events.
+class DeviceEvents {
+ public:
+  DeviceEvents(std::vector<std::string> arguments, std::string_view log_target, Clock& clock = system_clock())
+      : lines_(std::move(arguments), log_target, clock) {}
+  Task<DeviceEvent> next();
+
+ private:
+  DeviceEventLines lines_;
   DeviceEventParser parser_;
 };
 

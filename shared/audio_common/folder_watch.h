@@ -4,9 +4,11 @@
 
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <sys/inotify.h>
+#include <system_error>
 
 #include "audio_common/task.h"
 
@@ -23,12 +25,21 @@ class FolderWatch {
   // `events`: those of inotify that count, such as IN_DELETE.
   FolderWatch(const asio::any_io_executor& executor, const std::string& folder, std::uint32_t events);
   bool stands() const { return events_.is_open(); }
+  // Why it doesn't.
+  struct Failure {
+    bool has_instance = false;  // it is the folder, not inotify
+    std::error_code error;
+  };
+  const Failure& failure() const { return failure_; }
 
-  // Events that have gathered count as one.
-  Task<Seen> next(std::string_view name);
+  // Events that have gathered count as one. `other_file` hears the names of those that are passed over.
+  using Listener = std::function<void(std::string_view name)>;
+  Task<Seen> next(std::string_view name) { return next(name, nullptr); }
+  Task<Seen> next(std::string_view name, Listener other_file);
 
  private:
   asio::posix::stream_descriptor events_;
+  Failure failure_;
 };
 
 }  // namespace audio_common

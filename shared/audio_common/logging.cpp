@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "audio_common/log_records.h"
+#include "base/text.h"
 #include "json/utf8.h"
 
 namespace audio_common {
@@ -56,12 +57,6 @@ constexpr std::string_view prefixes[][2] = {
     {"<TRACE   > ", "<7> "},
 };
 
-std::string_view trimmed(std::string_view text) {
-  const auto begin = text.find_first_not_of(" \t\r\n");
-  if (begin == text.npos) return {};
-  return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
-}
-
 std::optional<Level> parse_level(std::string_view name) {
   for (std::size_t i = 0; i < std::size(level_names); ++i)
     if (name.size() == level_names[i].size() && !strncasecmp(name.data(), level_names[i].data(), name.size()))
@@ -79,7 +74,7 @@ void read_entry(std::string_view entry, Filter& filter) {
     if (const auto level = parse_level(entry)) return filter.set("", *level);
     return filter.set(entry, Level::trace);
   }
-  const auto target = trimmed(entry.substr(0, equals)), level_name = trimmed(entry.substr(equals + 1));
+  const auto target = base::trimmed(entry.substr(0, equals)), level_name = base::trimmed(entry.substr(equals + 1));
   if (level_name.find('=') != level_name.npos) return warn_of_spec(entry);
   if (level_name.empty()) return filter.set(target, Level::trace);
   const auto level = parse_level(level_name);
@@ -98,7 +93,7 @@ Filter read_filter(std::string_view spec) {
   std::string_view entries = spec.substr(0, slash);
   while (!entries.empty()) {
     const auto comma = std::min(entries.find(','), entries.size());
-    if (const auto entry = trimmed(entries.substr(0, comma)); !entry.empty()) read_entry(entry, filter);
+    if (const auto entry = base::trimmed(entries.substr(0, comma)); !entry.empty()) read_entry(entry, filter);
     entries.remove_prefix(std::min(comma + 1, entries.size()));
   }
   return filter;

@@ -11,6 +11,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "audio_common/datagram.h"
 #include "audio_common/logging.h"
 
 namespace audio_common {
@@ -29,33 +30,10 @@ std::optional<Number> parse_decimal(const char* text) {
   return number;
 }
 
-class Notifier {
- public:
-  explicit Notifier(const std::string& path) : socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-    if (!socket_) fatal(fmt::format("Could not create the notification socket: {}", std::strerror(errno)));
-    if (path.empty() || path.size() >= sizeof address_.sun_path) fatal("NOTIFY_SOCKET is no socket path");
-    address_.sun_family = AF_UNIX;
-    std::memcpy(address_.sun_path, path.data(), path.size());
-    // "@" stands for the zero byte of an abstract address, whose length counts.
-    if (path[0] == '@') address_.sun_path[0] = 0;
-    length_ = offsetof(sockaddr_un, sun_path) + path.size() + (path[0] != '@');
-  }
-
-  void notify(std::string_view text) {
-    ssize_t sent;
-    do {
-      sent = ::sendto(socket_.get(), text.data(), text.size(), MSG_NOSIGNAL,
-                      reinterpret_cast<const sockaddr*>(&address_), length_);
-    } while (sent < 0 && errno == EINTR);
-    if (sent < 0) fatal(fmt::format("Could not notify systemd: {}", std::strerror(errno)));
-    if (std::size_t(sent) != text.size()) fatal("Could not notify systemd: the text was cut");
-  }
-
- private:
-  base::FileDescriptor socket_;
-  sockaddr_un address_{};
-  socklen_t length_ = 0;
-};
+void notify(const std::string& socket, std::string_view text) {
+  if (const auto sent = send_datagram(socket, text); !sent)
+    fatal("Could not notify systemd: " + sent.error().message());
+}
 
 std::optional<std::string> take_variable(const char* name) {
   const char* value = std::getenv(name);
@@ -109,8 +87,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
     // Whatever is longer than a century is a watchdog that never bites.
     timeout = std::chrono::microseconds(std::min<std::uint64_t>(*number, 100ull * 365 * 86400 * 1'000'000));
   }
-  Notifier notifier(*environment.socket);
-  notifier.notify("READY=1");
+  notify(*environment.socket, "READY=1");
   if (timeout.count() == 0) {
     log::info(log_target, "Watchdog not enabled, watchdog_kicker is done.");
     co_return;
@@ -118,7 +95,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
   // Missed kicks are made up for one after the other.
   for (auto next = clock.steady();; next += std::chrono::nanoseconds(timeout) / 2) {
     co_await clock.sleep_until(next);
-    notifier.notify("WATCHDOG=1");
+    notify(*environment.socket, "WATCHDOG=1");
   }
 }
 

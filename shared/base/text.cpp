@@ -31,4 +31,11 @@ std::string_view first_character(std::string_view text) {
   return text.substr(0, byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4);
 }
 
+std::string_view trimmed(std::string_view text) {
+  constexpr std::string_view white = " \t\n\v\f\r";
+  const auto begin = text.find_first_not_of(white);
+  if (begin == text.npos) return {};
+  return text.substr(begin, text.find_last_not_of(white) - begin + 1);
+}
+
 }  // namespace base

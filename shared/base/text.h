@@ -12,4 +12,7 @@ std::string quoted(std::string_view text);
 // The first UTF-8 character; all that is left where it is cut.
 std::string_view first_character(std::string_view text);
 
+// Without white space at both ends.
+std::string_view trimmed(std::string_view text);
+
 }  // namespace base
