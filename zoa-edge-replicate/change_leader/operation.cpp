@@ -1,0 +1,153 @@
+#include "zoa-edge-replicate/change_leader/operation.h"
+
+#include "base/at_end.h"
+#include "glib_support/log.h"
+#include "zoa-edge-replicate/device/leader_info.h"
+#include "zoa-edge-replicate/device/mix_desk.h"
+#include "zoa-edge-replicate/device/programs.h"
+#include "zoa-edge-replicate/files/config_transaction.h"
+#include "zoa-edge-replicate/files/file_system.h"
+#include "zoa-edge-replicate/files/site_files.h"
+
+namespace zoa_edge_replicate::change_leader {
+
+using namespace glib_support;
+using namespace device;
+using files::Sequence;
+using model::ErrorReason;
+using model::Outcome;
+using model::outcome_of;
+using enum model::ChangeLeaderSubstate;
+
+namespace {
+
+auto transaction(Sequence sequence, ErrorReason reason) {
+  return [=] { return outcome_of(files::config_transaction_perform_sequence(sequence), reason); };
+}
+
+}  // namespace
+
+Operation::Operation(ServiceManager& manager, PlatformMqtt& center, Member new_leader)
+    : manager_(manager), center_(center), new_leader_(std::move(new_leader)) {}
+
+Outcome Operation::start() {
+  client_.emplace(new_leader_);
+  const Step steps[] = {
+      stop_local_services(),
+      stop_remote_services(),
+      {BothConcurrentBackupRestoreTransfer, [this] { return transfer(); }, "Failed to transfer data to new leader"},
+      remote(NewLeaderUpgradeAndPromoteToLeader, "/restore/upgrade", "Failed to upgrade config and promote new leader"),
+      remote(NewLeaderStartingDezuServices, "/services/start", "Failed to start remote services"),
+      {OldLeaderBackingUpConfigurations, transaction(Sequence::Begin, ErrorReason::BackupLocalConfigs),
+       "Failed to backup local configurations"},
+      {OldLeaderDemoteToFollower, [this] { return demote_to_follower(new_leader_.address); },
+       "Failed to demote to follower"},
+      {OldLeaderNotifyingFollowersAboutNewLeader, [] { return notify_followers(LeaderInfo::Publish); },
+       "Failed to direct followers to new leader"},
+      {OldLeaderRemovingPlayerSources, [] { return change_source_registrations(Sources::Unregister); },
+       "Failed to remove unused sources"},
+      {OldLeaderPurgeLeaderOnlyConf, files::purge_leader_conf_files_blocking,
+       "Failed to purge leader files from local device"},
+      start_local_services(ServiceAction::StartFollowerOrStandalone),
+  };
+  const base::AtEnd no_substate([this] { substate_ = None; });
+  for (const Step& step : steps) {
+    if (is_interrupted_) return std::unexpected(ErrorReason::UnknownError);
+    reached_ = step.substate;
+    if (const Outcome outcome = take(step); !outcome) return outcome;
+  }
+  return {};
+}
+
+Outcome Operation::commit() {
+  const Step steps[] = {
+      remote(None, "/restore/commit", "Failed to commit remote device"),
+      {None, transaction(Sequence::Commit, ErrorReason::BackupLocalDevice), "Failed to backup local device"},
+  };
+  for (const Step& step : steps) {
+    if (const Outcome outcome = take(step); !outcome) return outcome;
+  }
+  const auto settings = files::read_json_file(files::site_settings_path);
+  if (const auto site_id = jansson_support::member<std::string>(settings.get(), "siteId")) {
+    center_.try_notify_committed_blocking(*site_id, new_leader_.address);
+  } else {
+    log_error("Site settings does not exist or unparseable.");
+  }
+  return {};
+}
+
+Outcome Operation::revert() {
+  const bool were_followers_told = reached_ >= OldLeaderNotifyingFollowersAboutNewLeader;
+  // Each with the step of start() from which on it is needed, even where that one failed half-way.
+  const std::pair<Substate, Step> steps[] = {
+      {OldLeaderStartingDezuServices, stop_local_services()},
+      {OldLeaderRemovingPlayerSources,
+       {None, [] { return change_source_registrations(Sources::Register); }, "Failed to add sources"}},
+      {OldLeaderNotifyingFollowersAboutNewLeader,
+       {OldLeaderNotifyingFollowersAboutNewLeader, [] { return notify_followers(LeaderInfo::Clear); },
+        "Failed to clear leader info topic"}},
+      {OldLeaderBackingUpConfigurations,
+       {OldLeaderReverting, transaction(Sequence::Revert, ErrorReason::RevertLocalDevice),
+        "Failed to revert local device"}},
+      {NewLeaderStartingDezuServices, stop_remote_services()},
+      {BothConcurrentBackupRestoreTransfer,
+       remote(NewLeaderReverting, were_followers_told ? "/restore/revert?includeFollowers=true" : "/restore/revert",
+              "Failed to revert remote device")},
+      {NewLeaderStoppingDezuServices,
+       remote(NewLeaderStartingDezuServices, "/services/startfollower", "Failed to start remote services")},
+      {OldLeaderStoppingDezuServices, start_local_services(ServiceAction::StartLeader)},
+  };
+  Outcome outcome;
+  for (const auto& [needed_from, step] : steps) {
+    if (reached_ < needed_from) continue;
+    if (const Outcome taken = take(step); !taken) outcome = taken;
+  }
+  return outcome;
+}
+
+std::optional<Progress> Operation::progress() const {
+  const std::lock_guard lock(progress_mutex_);
+  return progress_;
+}
+
+Outcome Operation::take(const Step& step) {
+  if (step.substate != None) substate_ = step.substate;
+  const Outcome outcome = step.run();
+  if (!outcome) log_error("{}", step.failure);
+  return outcome;
+}
+
+Operation::Step Operation::remote(Substate substate, const char* path, const char* failure) {
+  return {substate, [this, path] { return client_->post(path); }, failure};
+}
+
+Operation::Step Operation::stop_local_services() {
+  const auto run = [this] { return outcome_of(manager_.perform(ServiceAction::Stop), ErrorReason::StopLocalServices); };
+  return {OldLeaderStoppingDezuServices, run, "Failed to stop local services"};
+}
+
+Operation::Step Operation::stop_remote_services() {
+  return remote(NewLeaderStoppingDezuServices, "/services/stop", "Failed to stop remote services");
+}
+
+Operation::Step Operation::start_local_services(ServiceAction action) {
+  const auto run = [this, action] { return outcome_of(manager_.perform(action), ErrorReason::StartLocalServices); };
+  return {OldLeaderStartingDezuServices, run, "Failed to start local services"};
+}
+
+Outcome Operation::transfer() {
+  set_progress(Progress{});
+  const bool transferred = transfer_site(*client_, [this](const Progress& progress) {
+    set_progress(progress);
+    return !is_interrupted_;
+  });
+  set_progress(std::nullopt);
+  return outcome_of(transferred, ErrorReason::UnknownError);
+}
+
+void Operation::set_progress(std::optional<Progress> progress) {
+  const std::lock_guard lock(progress_mutex_);
+  progress_ = progress;
+}
+
+}  // namespace zoa_edge_replicate::change_leader

@@ -1,0 +1,59 @@
+// One change of leader, as the old leader drives it: the three sequences block, and run one after the other on a
+// worker, while the main loop looks on.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "zoa-edge-replicate/change_leader/transfer.h"
+#include "zoa-edge-replicate/device/member_client.h"
+#include "zoa-edge-replicate/device/platform_mqtt.h"
+#include "zoa-edge-replicate/device/service_manager.h"
+
+namespace zoa_edge_replicate::change_leader {
+
+class Operation {
+ public:
+  Operation(device::ServiceManager& manager, device::PlatformMqtt& center, device::Member new_leader);
+
+  // Stops at the first failure and leaves the earlier steps in place.
+  model::Outcome start();
+  model::Outcome commit();
+  // Undoes as much as start() did, and goes on after failures.
+  model::Outcome revert();
+
+  // Any thread.
+  const std::string& new_leader_address() const { return new_leader_.address; }
+  model::ChangeLeaderSubstate substate() const { return substate_; }
+  std::optional<Progress> progress() const;
+  void interrupt_start() { is_interrupted_ = true; }  // it fails at its next step or piece
+
+ private:
+  using Substate = model::ChangeLeaderSubstate;
+  struct Step {
+    Substate substate;  // None: it stays
+    std::function<model::Outcome()> run;
+    const char* failure;
+  };
+
+  model::Outcome take(const Step& step);
+  Step remote(Substate substate, const char* path, const char* failure);
+  Step stop_local_services();
+  Step stop_remote_services();
+  Step start_local_services(device::ServiceAction action);
+  model::Outcome transfer();
+  void set_progress(std::optional<Progress> progress);
+
+  device::ServiceManager& manager_;
+  device::PlatformMqtt& center_;
+  const device::Member new_leader_;
+  std::optional<device::MemberClient> client_;
+  Substate reached_ = Substate::None;  // the last step that start() began
+  std::atomic<Substate> substate_ = Substate::None;
+  std::atomic<bool> is_interrupted_ = false;
+  mutable std::mutex progress_mutex_;
+  std::optional<Progress> progress_;
+};
+
+}  // namespace zoa_edge_replicate::change_leader

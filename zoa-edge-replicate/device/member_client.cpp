@@ -1,0 +1,142 @@
+#include "zoa-edge-replicate/device/member_client.h"
+
+#include <filesystem>
+#include <optional>
+#include <pemkit.h>
+#include <pemstore.h>
+
+#include "base/at_end.h"
+#include "glib_support/error.h"
+#include "glib_support/log.h"
+#include "zoa-edge-replicate/model/member_address.h"
+
+namespace zoa_edge_replicate::device {
+
+using namespace glib_support;
+using model::ErrorReason;
+
+namespace {
+
+constexpr const char* service_prefix = "/quirn/zoa-edge-replicate";
+constexpr unsigned timeout_seconds = 60;
+
+// The set holds this device's own certificate and the CA's.
+std::optional<std::string> find_ca_file_in(const std::string& folder) {
+  ErrorOut error;
+  const base::Owned<GDir, g_dir_close> listing(g_dir_open(folder.c_str(), 0, error));
+  if (!listing) {
+    log_warning("{}", error.message());
+    return std::nullopt;
+  }
+  while (const char* const name = g_dir_read_name(listing.get())) {
+    if (std::string_view(name) != "client.pem") return folder + name;
+  }
+  log_warning("Failed to find the file name of the operating CA certificate.");
+  return std::nullopt;
+}
+
+std::optional<std::string> find_ca_file() {
+  if (!pemstore_init()) {
+    log_warning("Could not initilize the pemstore.");
+    return std::nullopt;
+  }
+  const base::AtEnd release(pemstore_release);
+  const PemstoreSet* const set = pemstore_lookup("AUDIOSITE");
+  if (!set) {
+    log_warning("Could not find the requested certificate set.");
+    return std::nullopt;
+  }
+  const auto file = find_ca_file_in(std::string(pemkit_get_cert_root_path()) + pemstore_get_path(set) + '/');
+  if (!file) log_warning("No trusted CA certificate have been configured for audio site.");
+  return file;
+}
+
+Object<GTlsDatabase> load_site_ca() {
+  const auto file = find_ca_file();
+  if (!file) return nullptr;
+  ErrorOut error;
+  Object<GTlsDatabase> database(
+      g_tls_file_database_new(Text(g_canonicalize_filename(file->c_str(), nullptr)).get(), error));
+  if (!database) log_warning("Error loading SSL database {}: {}", *file, error.message());
+  return database;
+}
+
+// Both are set even when null: else the session trusts the system's CAs and looks for a desktop's proxy settings.
+SoupSession* make_session() {
+  return soup_session_new_with_options("ssl-strict", TRUE, "tls-database", load_site_ca().get(), "proxy-resolver",
+                                       nullptr, "timeout", timeout_seconds, nullptr);
+}
+
+ErrorReason reason_for(unsigned status) {
+  switch (status) {
+    case SOUP_STATUS_SSL_FAILED:
+    case SOUP_STATUS_TLS_FAILED:
+      return ErrorReason::TLSFailure;
+    case SOUP_STATUS_UNAUTHORIZED:
+      return ErrorReason::Unauthorized;
+    case SOUP_STATUS_NOT_FOUND:
+      return ErrorReason::NotFound;
+    case SOUP_STATUS_CONFLICT:
+      return ErrorReason::InvalidStateTransaction;
+    default:
+      return ErrorReason::UnknownError;
+  }
+}
+
+}  // namespace
+
+MemberClient::MemberClient(Member member) : member_(std::move(member)), session_(make_session()) {
+  challenged_ = glib_support::connect<void(SoupSession*, SoupMessage*, SoupAuth*, gboolean)>(
+      session_.get(), "authenticate", [this](SoupSession*, SoupMessage*, SoupAuth* challenge, gboolean is_retry) {
+        authenticate(challenge, is_retry);
+      });
+}
+
+model::Outcome MemberClient::post(const std::string& path) {
+  const auto request = make_request(SOUP_METHOD_POST, service_prefix + path);
+  return request ? send(request.get()) : std::unexpected(ErrorReason::InvalidHost);
+}
+
+jansson_support::Json MemberClient::get(const std::string& device_path) {
+  const auto request = make_request(SOUP_METHOD_GET, device_path);
+  if (!request || !send(request.get())) return nullptr;
+  const SoupMessageBody& body = *request->response_body;
+  return jansson_support::parse({body.data, static_cast<std::size_t>(body.length)}).value_or(nullptr);
+}
+
+Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
+  auto request = make_request(SOUP_METHOD_PUT, service_prefix + path);
+  if (request && answered_challenge_) {
+    auto* const manager = SOUP_AUTH_MANAGER(soup_session_get_feature(session_.get(), SOUP_TYPE_AUTH_MANAGER));
+    soup_auth_manager_use_auth(manager, soup_message_get_uri(request.get()), answered_challenge_.get());
+  }
+  return request;
+}
+
+model::Outcome MemberClient::send(SoupMessage* request) {
+  const unsigned status = soup_session_send_message(session_.get(), request);
+  if (SOUP_STATUS_IS_SUCCESSFUL(status)) return {};
+  log_warning("{} {} ended with status {}.", request->method, soup_message_get_uri(request)->path, status);
+  return std::unexpected(reason_for(status));
+}
+
+void MemberClient::cancel(SoupMessage* request) {
+  soup_session_cancel_message(session_.get(), request, SOUP_STATUS_INTERNAL_SERVER_ERROR);
+}
+
+Object<SoupMessage> MemberClient::make_request(const char* method, const std::string& device_path) const {
+  const auto authority = model::url_authority(member_.address);
+  if (!authority) return nullptr;
+  Object<SoupMessage> request(soup_message_new(method, ("https://" + *authority + device_path).c_str()));
+  // A redirected POST would go on as a GET, whose success says nothing.
+  if (request) soup_message_set_flags(request.get(), SOUP_MESSAGE_NO_REDIRECT);
+  return request;
+}
+
+void MemberClient::authenticate(SoupAuth* challenge, bool is_retry) {
+  if (is_retry) return log_warning("Authentication failed");
+  soup_auth_authenticate(challenge, member_.user.c_str(), member_.password.c_str());
+  answered_challenge_ = share(challenge);
+}
+
+}  // namespace zoa_edge_replicate::device

@@ -1,0 +1,93 @@
+#include "zoa-edge-replicate/server/import.h"
+
+#include "glib_support/log.h"
+
+namespace zoa_edge_replicate::server {
+
+using namespace glib_support;
+using namespace model;
+using files::Sequence;
+using State = ExportImportState;
+using Substate = ExportImportSubstate;
+
+void Import::handle_import_dezu_config(const SharedExchange& exchange) {
+  if (status_.state != State::Idle) {
+    log_warning("Import called in wrong state. Expected EXPORT_IMPORT_STATE_IDLE (was {})", to_string(status_.state));
+  } else if (manager_.state() != ServiceManagerState::Running) {
+    log_warning("State transition not allowed: {} to {}.", to_string(manager_.state()),
+                to_string(ServiceManagerState::Stopping));
+  } else {
+    request_.emplace(exchange, status_, manager_, [this] { request_.reset(); });
+    return;
+  }
+  exchange->refuse(SOUP_STATUS_CONFLICT, ErrorReason::InvalidStateTransaction, "Import called in wrong state.");
+}
+
+void Import::handle_import_commit(const SharedExchange& exchange) {
+  if (!is_on_trial(*exchange, "Commit", "Commit called in invalid state.")) return;
+  const auto refuse = [exchange](const char* text) {
+    exchange->refuse(SOUP_STATUS_INTERNAL_SERVER_ERROR, ErrorReason::RevertLocalDevice, text);
+  };
+  const bool runs = steps_.transaction(Sequence::Commit, [this, exchange, refuse](bool committed) {
+    if (!committed) {
+      log_error("Commit transaction failed.");
+      status_.enter(State::ImportSuccess);
+      return refuse("Commit transaction failed.");
+    }
+    status_.enter(State::Idle);
+    status_.import_application = ImportApplication::None;
+    exchange->answer(SOUP_STATUS_OK);
+  });
+  if (runs) return status_.enter(State::Committing);
+  log_warning("Failed to start import commit transaction.");
+  refuse("Failed to start import commit transaction.");
+}
+
+void Import::handle_import_revert(Exchange& exchange) {
+  if (!is_on_trial(exchange, "Revert", "Revert called in wrong state.")) return;
+  status_.enter(State::ImportReverting, Substate::StoppingDezuServices);
+  steps_.services(device::ServiceAction::StopAll,
+                  [this](bool stopped) { stopped ? revert_files() : give_up("Failed to stop services on revert."); });
+  exchange.answer(SOUP_STATUS_ACCEPTED);
+}
+
+bool Import::is_on_trial(Exchange& exchange, std::string_view request, const std::string& refusal) const {
+  if (status_.state == State::ImportSuccess) return true;
+  log_warning("{} called in wrong state. Expected EXPORT_IMPORT_SUCCESS (was {})", request, to_string(status_.state));
+  exchange.refuse(SOUP_STATUS_CONFLICT, ErrorReason::InvalidStateTransaction, refusal);
+  return false;
+}
+
+void Import::revert_files() {
+  status_.substate = Substate::ImportingFiles;
+  const bool runs = steps_.transaction(Sequence::Revert, [this](bool reverted) {
+    if (!reverted) return give_up("Failed to perform revert transaction.");
+    files::is_leader() ? start_services() : leave_leader_role();
+  });
+  if (!runs) give_up("Failed to start revert transaction.");
+}
+
+void Import::leave_leader_role() {
+  steps_.sources(device::Sources::Unregister, [this](Outcome unregistered) {
+    if (!unregistered) return give_up("Failed to unregister sources.");
+    if (!files::is_follower()) ownership_removal_ = device::remove_ownership_async();
+    start_services();
+  });
+}
+
+void Import::start_services() {
+  status_.substate = Substate::StartingDezuServices;
+  steps_.services(device::appropriate_start(), [this](bool started) {
+    if (!started) return give_up("Failed to start services after revert.");
+    status_.enter(State::Idle);
+    status_.import_application = ImportApplication::None;
+  });
+}
+
+// The substate goes on saying where.
+void Import::give_up(std::string_view reason) {
+  log_error("{}", reason);
+  status_.state = State::FatalError;
+}
+
+}  // namespace zoa_edge_replicate::server

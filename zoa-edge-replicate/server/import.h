@@ -1,0 +1,34 @@
+// The routes under /import/: an upload makes this device the leader of the site in it, on trial until the client
+// commits or reverts. Belongs to the main loop.
+#pragma once
+
+#include <optional>
+
+#include "zoa-edge-replicate/server/import_request.h"
+
+namespace zoa_edge_replicate::server {
+
+class Import {
+ public:
+  Import(ExportImportStatus& status, device::ServiceManager& manager)
+      : status_(status), manager_(manager), steps_(manager) {}
+
+  void handle_import_dezu_config(const SharedExchange& exchange);  // before the body
+  void handle_import_commit(const SharedExchange& exchange);
+  void handle_import_revert(Exchange& exchange);
+
+ private:
+  bool is_on_trial(Exchange& exchange, std::string_view request, const std::string& refusal) const;
+  void revert_files();
+  void leave_leader_role();
+  void start_services();
+  void give_up(std::string_view reason);
+
+  ExportImportStatus& status_;
+  device::ServiceManager& manager_;
+  std::optional<ImportRequest> request_;
+  glib_support::PendingCall ownership_removal_;
+  device::Steps steps_;
+};
+
+}  // namespace zoa_edge_replicate::server
