@@ -17,12 +17,14 @@
 //   member(key, &T::m, omitted)              a std::optional that is left out when absent instead of written as null
 //   member(key, &T::m, unwritten)            may be missing like a defaulted one, and is never written
 //   member(key, &T::m, mandatory)            a std::optional whose key must be there; null means absent
+//   member(key, &T::m, secret)               is read like a plain member, and never written
 //   flattened(&T::m)                         a record, a choice (internal or adjacent) or a json::Object whose members
 //                                            stand beside the others
 //   names("Order", "Linear", "Shuffle")      an enum class counted from 0, as a string
 //   choice<T>(name, tagging, variants...)    T is or derives from a std::variant, one name per alternative in order;
 //                                            tagging: external, internal("type"), adjacent("kind", "data"), untagged.
 //                                            adjacent("kind", "data", open) skips other members, else they are refused.
+//                                            internal("type", by_name) refuses a variant's number for its name.
 //                                            An empty struct without a description is a variant without content.
 //                                            An untagged choice can't hold itself: each level would double the time.
 //   unit                                     an empty struct that travels as null: a variant whose content is null

@@ -115,7 +115,7 @@ bool Reader<Source>::internal(const Type& type, void* o) {
   if (kind == Kind::array) {
     const Next next = in_.next_element(inside);
     if (next == Next::over) return error(wording::missing_field(type.tagging.tag), Error::Reason::missing_field);
-    if (next == Next::failed || !variant_identifier(type.names, true, index)) return false;
+    if (next == Next::failed || !variant_identifier(type.names, type.tagging.counted, index)) return false;
     void* const alternative = type.choice.emplace(o, index);
     const Type* const inner = type.contents[index];
     return !inner || elements(*inner, inside, alternative);
@@ -127,7 +127,8 @@ bool Reader<Source>::internal(const Type& type, void* o) {
   while ((next = in_.next_member(inside, key)) == Next::more) {
     const bool is_tag = key == type.tagging.tag;
     if (is_tag && found) return error(wording::duplicate_field(key));
-    if (!in_.colon() || !(is_tag ? variant_identifier(type.names, true, index) : in_.skip())) return false;
+    if (!in_.colon() || !(is_tag ? variant_identifier(type.names, type.tagging.counted, index) : in_.skip()))
+      return false;
     found |= is_tag;
   }
   if (next == Next::failed) return false;
@@ -150,7 +151,7 @@ bool Reader<Source>::internal_at_once(const Type& type, void* o) {
   std::string_view tag;
   Inside inside;
   if (!in_.enter(inside) || in_.next_member(inside, tag) != Next::more || !in_.colon() ||
-      !variant_identifier(type.names, true, index)) {
+      !variant_identifier(type.names, type.tagging.counted, index)) {
     return false;
   }
   void* const alternative = type.choice.emplace(o, index);

@@ -27,6 +27,10 @@ inline constexpr struct Unwritten {
 } unwritten;
 inline constexpr struct Mandatory {
 } mandatory;
+inline constexpr struct Secret {
+} secret;
+inline constexpr struct ByName {
+} by_name;
 
 template <class T, class M>
 constexpr std::uint32_t offset_of(M T::*member) {
@@ -69,6 +73,12 @@ constexpr Field member(std::string_view key, std::optional<M> T::*m, Mandatory) 
   return field;
 }
 template <class T, class M>
+constexpr Field member(std::string_view key, M T::*m, Secret) {
+  Field field = member(key, m);
+  field.unwritten = true;
+  return field;
+}
+template <class T, class M>
 constexpr Field flattened(M T::*m) {
   return {.type = &type_of<M>, .offset = offset_of(m), .required = false, .part = make_type<M>};
 }
@@ -97,6 +107,9 @@ constexpr NamesDescription<sizeof...(N)> names(std::string_view name, N... varia
 inline constexpr Tagging external{};
 inline constexpr Tagging untagged{.kind = Tagging::Kind::untagged};
 constexpr Tagging internal(std::string_view tag) { return {.kind = Tagging::Kind::internal, .tag = tag}; }
+constexpr Tagging internal(std::string_view tag, ByName) {
+  return {.kind = Tagging::Kind::internal, .tag = tag, .counted = false};
+}
 constexpr Tagging adjacent(std::string_view tag, std::string_view content, Unknown unknown = closed) {
   return {.kind = Tagging::Kind::adjacent, .tag = tag, .content = content, .unknown = unknown};
 }

@@ -26,6 +26,7 @@ struct Tagging {
   std::string_view tag;
   std::string_view content;
   Unknown unknown = Unknown::refused;  // members beside an adjacent tag and its content
+  bool counted = true;                 // an internal tag may also be the variant's place in the list
 };
 
 struct Field {
