@@ -51,4 +51,18 @@ Task<std::size_t> race(std::vector<Task<>> tasks) {
   co_return *field.first;
 }
 
+Task<> together(std::vector<Task<>> tasks) {
+  if (tasks.empty()) co_return;
+  std::size_t running = tasks.size();
+  Wakeup never(co_await asio::this_coro::executor);
+  const auto wait_for_the_last = [&](Task<> task) -> Task<> {
+    co_await std::move(task);
+    --running;
+    while (running > 0) co_await never.wait();
+  };
+  for (auto& task : tasks) task = wait_for_the_last(std::move(task));
+  auto all = race(std::move(tasks));
+  co_await std::move(all);
+}
+
 }  // namespace audio_common

@@ -13,4 +13,8 @@ namespace audio_common {
 // caller cancels them all.
 Task<std::size_t> race(std::vector<Task<>> tasks);
 
+// Runs the tasks side by side until the last of them has ended. An exception, or the caller's
+// cancellation, ends them all as in a race.
+Task<> together(std::vector<Task<>> tasks);
+
 }  // namespace audio_common

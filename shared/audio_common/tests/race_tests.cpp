@@ -53,5 +53,19 @@ TEST_F(Race, IsCancelledAsAWhole) {
   EXPECT_EQ(ended_, "ab");
 }
 
+TEST_F(Race, TogetherEndsWithTheLast) {
+  std::vector<Task<>> runners;
+  runners.push_back(runner('a', 2s));
+  runners.push_back(runner('b', 0s));
+  Tasks tasks(io_.get_executor());
+  tasks.spawn(together(std::move(runners)));
+  io_.poll();
+  EXPECT_EQ(ended_, "b");
+  EXPECT_FALSE(tasks.empty());
+  clock_.advance(2s);
+  run(io_, tasks.wait());
+  EXPECT_EQ(ended_, "ba");
+}
+
 }  // namespace
 }  // namespace audio_common
