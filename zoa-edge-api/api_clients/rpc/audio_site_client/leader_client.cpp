@@ -114,11 +114,16 @@ Task<Result<std::string>> LeaderClient::send_device_proxy_request(DeviceProxyReq
   LeaderRequest proxied{std::move(request.body), fmt::format("/api/proxy/{}/{}", text(request.device_id), request.path),
                         std::move(request.content_type), std::move(request.method)};
   auto answer = co_await send_request(std::move(proxied));
-  const auto fault = answer ? find_utf8_fault(*answer) : std::nullopt;
-  if (!fault) co_return answer;
-  constexpr auto kind = ErrorKind::RequestPayloadUnparsable;
-  if (!fault->length) co_return failure(kind, "incomplete utf-8 byte sequence from index {}", fault->valid_up_to);
-  co_return failure(kind, "invalid utf-8 sequence of {} bytes from index {}", *fault->length, fault->valid_up_to);
+  const auto why = answer ? utf8_error(*answer) : std::nullopt;
+  if (why) co_return failure(ErrorKind::RequestPayloadUnparsable, "{}", *why);
+  co_return answer;
+}
+
+std::optional<std::string> utf8_error(std::string_view text) {
+  const auto fault = find_utf8_fault(text);
+  if (!fault) return std::nullopt;
+  if (!fault->length) return fmt::format("incomplete utf-8 byte sequence from index {}", fault->valid_up_to);
+  return fmt::format("invalid utf-8 sequence of {} bytes from index {}", *fault->length, fault->valid_up_to);
 }
 
 }  // namespace zoa_edge_api

@@ -50,6 +50,9 @@ constexpr auto describe(json::As<SipError>) {
                       json::member("FaultSubCode", &SipError::fault_sub_code));
 }
 
+// Why an answer is no UTF-8; none when it is.
+std::optional<std::string> utf8_error(std::string_view text);
+
 struct LeaderPaths {
   std::string socket = "/run/sitewright-leader/httpproxy";
   std::string site_file = "/etc/vereviz/zuzov-idiz/v2_configuration.json";
