@@ -1,0 +1,66 @@
+#include "zoa-edge-api/resource_impls/paging_source/change.h"
+
+#include "zoa-edge-api/records/paging_kinds.h"
+#include "zoa-edge-api/resource_impls/paging_source/availability.h"
+#include "zoa-edge-api/resource_impls/paging_source/instances.h"
+
+namespace zoa_edge_api::paging_source {
+
+Result<Change> Change::begin(RequestContext& context) {
+  auto rows = get_all(context.db);
+  if (!rows) return passed_on(rows);
+  return Change{context, {std::move(*rows), context.writes}};
+}
+
+Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint) {
+  return context.save_checkpoint(json::compact(checkpoint));
+}
+
+Task<Result<>> send_batch(RequestContext& context, const Batch& batch) {
+  return context.leader.send_json_patch_batch(json::compact(batch));
+}
+
+Task<Result<AudioSite>> read_site_showing(RequestContext& context, std::optional<Uuid> device, PagingSourceType type) {
+  constexpr int attempts = 4;
+  for (int attempt = 1;; ++attempt) {
+    auto site = context.leader.read_audio_site_data();
+    const bool awaited = site && device && kind_of(type).is.sip && !find_device_source(*site, *device, type);
+    if (!awaited || attempt == attempts) co_return site;
+    co_await context.clock.sleep(std::chrono::seconds(attempt));
+  }
+}
+
+Result<> check_device(const AudioSite& site, const Rows& rows, const Uuid& device, PagingSourceType type) {
+  if (site.device(device)) return Availabilities(site, rows).check_device_availability(type, device);
+  return failure(ErrorKind::ResourceInstanceNotFound, "Provided deviceId {} did not exist in the site.", text(device));
+}
+
+void add_availability(std::vector<ResourceChange>& changes, PatchOperation kind, const AudioSite& site,
+                      const Rows& rows, const std::optional<Uuid>& device) {
+  const auto entry = device ? Availabilities(site, rows).build_availability(*device) : std::nullopt;
+  if (entry) changes.push_back({kind, instance_path(availabilities_path, *device), json::value(*entry)});
+}
+
+undo::RevertUpdatePagingSource present_values(const Row& row, const ZoneChain& chain) {
+  const SoundChoice sound = sound_choice_of(row, chain);
+  Destinations destinations = destinations_of(*chain.zone);
+  undo::RevertUpdatePagingSource values{.zone_id = row.zone_id,
+                                        .current_source_type = row.source_type,
+                                        .current_zone_id = row.zone_id,
+                                        .nice_name = chain.zone->nice_name,
+                                        .sound_profile = sound.sound_profile,
+                                        .latency = sound.latency,
+                                        .physical_zones = std::move(destinations.physical_zones),
+                                        .devices = std::move(destinations.devices)};
+  if (chain.selection->prio) values.prio = *chain.selection->prio;
+  if (const ExternalSource* const external = chain.external_source) {
+    values.gain_offset = external->gain_offset;
+    values.external_rtp_host = {external->host().address, external->host().port};
+  } else {
+    values.gain_offset = chain.source->gain_offset;
+    values.current_device_id = values.target_device_id = chain.source->device.id;
+  }
+  return values;
+}
+
+}  // namespace zoa_edge_api::paging_source

@@ -1,0 +1,48 @@
+// What the flows that change paging sources share. They run in the task of their request, which holds the turn; what
+// they are given by reference lasts until they have ended.
+//
+// A flow never undoes anything itself. Before each change of a device or of the site it stores a checkpoint, and at
+// the first failure it returns; the router then has the checkpoints replayed, newest first (rollback.h). A checkpoint
+// may thus be replayed although its change never happened, and more than once.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "zoa-edge-api/core/api_router/request_context.h"
+#include "zoa-edge-api/records/rollback.h"
+#include "zoa-edge-api/resource_impls/paging_source/db.h"
+
+namespace zoa_edge_api::paging_source {
+
+inline constexpr std::string_view log_target = "zoa_dezu_api::resource_impls::paging_source";
+inline constexpr std::string_view instances_path = "pagingSources/instances";
+inline constexpr std::string_view availabilities_path = "pagingSourceAvailabilities";
+
+struct Change {
+  static Result<Change> begin(RequestContext& context);
+
+  RequestContext& context;
+  PendingRows rows;
+};
+
+// Name the checkpoint on a line of its own (see task.h).
+Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint);
+
+Task<Result<>> send_batch(RequestContext& context, const Batch& batch);
+
+// Reads the site. A device's SIP source shows there only some time after SIP was switched on: it is waited for, six
+// seconds at most. Whether it came is for the caller to see.
+Task<Result<AudioSite>> read_site_showing(RequestContext& context, std::optional<Uuid> device, PagingSourceType type);
+
+// Whether a source of that kind may come to the device.
+Result<> check_device(const AudioSite& site, const Rows& rows, const Uuid& device, PagingSourceType type);
+
+// Tells what the device can take now; nothing for one that the site lacks.
+void add_availability(std::vector<ResourceChange>& changes, PatchOperation kind, const AudioSite& site,
+                      const Rows& rows, const std::optional<Uuid>& device);
+
+// All that the site has of a source, to be put back.
+undo::RevertUpdatePagingSource present_values(const Row& row, const ZoneChain& chain);
+
+}  // namespace zoa_edge_api::paging_source

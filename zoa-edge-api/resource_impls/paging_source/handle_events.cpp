@@ -1,0 +1,292 @@
+#include "zoa-edge-api/resource_impls/paging_source/handle_events.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "audio_common/logging.h"
+#include "zoa-edge-api/records/paging_kinds.h"
+#include "zoa-edge-api/resource_impls/paging_source/availability.h"
+#include "zoa-edge-api/resource_impls/paging_source/instances.h"
+#include "zoa-edge-api/resource_impls/paging_source/priorities.h"
+
+namespace zoa_edge_api::paging_source {
+
+namespace {
+
+namespace log = audio_common::log;
+using json::Object;
+
+constexpr std::string_view target = "zoa_dezu_api::resource_impls::paging_source::handle_events";
+
+struct SchedulableSourceSelection {
+  std::string type;
+  std::optional<std::string> nice_name;
+  std::vector<std::string> tags;
+  Uuid id;
+  std::optional<Reference> source_selection;
+};
+constexpr auto describe(json::As<SchedulableSourceSelection>) {
+  using T = SchedulableSourceSelection;
+  using json::member;
+  return json::record("SchedulableSourceSelection", json::open, member("type", &T::type),
+                      member("niceName", &T::nice_name), member("tags", &T::tags), member("id", &T::id),
+                      member("sourceSelection", &T::source_selection));
+}
+
+// A notification that concerns us, with the site and the rows as they are now.
+struct Event : Change {
+  const AudioSite& site;
+  const AudioSiteNotificationBody& body;
+  std::string_view record;
+  bool of_member;  // not of the record as a whole
+
+  template <class T>
+  Result<T> value() const {
+    auto read = json::read<T>(*body.value);
+    if (!read) return internal_error("{}", read.error().message());
+    return std::move(*read);
+  }
+
+  std::optional<Uuid> record_id_or_log() const {
+    const auto id = audio_common::parse_uuid(record);
+    if (!id)
+      log::error(target, "Got invalid UUID in path from Audio site: {}. Path: {}", id.error().message(), body.path);
+    return id ? std::optional(*id) : std::nullopt;
+  }
+};
+
+ResourceChange instance_replaced(const Row& row, Object members) {
+  return ResourceChange::replace(instance_path(instances_path, row.id), std::move(members));
+}
+
+Result<> zone_destinations(Event& event) {
+  const auto id = event.record_id_or_log();
+  const auto row = id ? event.rows.of_zone(*id) : std::nullopt;
+  const Zone* const zone = row ? event.site.zone(*id) : nullptr;
+  if (!zone) return {};
+  const Object options{{"destinations", json::value(destinations_of(*zone))}};
+  event.context.notify({instance_replaced(*row, {{"options", options}})});
+  return {};
+}
+
+Result<> zone_removed(Event& event) {
+  const auto id = audio_common::parse_uuid(event.record);
+  if (!id) {
+    log::warn(target, "{}. Failed to parse provided zone id: {}", id.error().message(), event.record);
+    return {};
+  }
+  // One of ours that is there again was brought back by a rollback.
+  const Zone* const zone = event.site.zone(*id);
+  if (zone && (zone->has(ZoneTag::InternalCreated) || event.of_member)) return {};
+  if (const auto row = event.rows.of_zone(*id)) event.rows.remove(row->id);
+  return {};
+}
+
+Result<> selection_source_moved(Event& event) {
+  const auto reference = event.value<Reference>();
+  if (!reference) return passed_on(reference);
+  const auto id = audio_common::parse_uuid(event.record);
+  if (!id) return internal_error("Failed to parse resource id. {}", id.error().message());
+  const Source* const source = event.site.source(reference->id);
+  if (!source) log::warn(target, "Failed to locate source with id {}", text(reference->id));
+  if (!source || source->content_class != "paging") return {};
+  // It may have moved on since, and another paging source have come to that device.
+  const SourceSelection* const selection = event.site.source_selection(*id);
+  if (selection && selection->source.id != source->id) return {};
+
+  const auto zone = zones_of_source_selection(event.site, *id);
+  if (!zone) return passed_on(zone);
+  auto row = event.rows.of_zone((*zone)->id);
+  if (!row) log::warn(target, "No entry with zone id {} found in database.", text((*zone)->id));
+  if (!row || row->device_id == source->device.id) return {};
+  row->device_id = source->device.id;
+  event.rows.update(*row);
+  return {};
+}
+
+Result<> adopt_paging_zones(Event& event) {
+  for (const Zone* zone : paging_source_zones(event.site)) {
+    if (zone->has(ZoneTag::InternalCreated) || event.rows.of_zone(zone->id)) continue;
+    const SourceSelection* const selection = first_selection_of(event.site, *zone);
+    const Source* const source = selection ? event.site.source(selection->source.id) : nullptr;
+    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
+    if (!type) continue;
+    event.rows.insert(
+        {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
+  }
+  return {};
+}
+
+Result<> active_state(Event& event) {
+  const auto source = event.record_id_or_log();
+  if (!source) return {};
+  const auto status = event.value<SourceStatus>();
+  if (!status) return passed_on(status);
+  const SourceSelection* const selection = event.site.selection_of_source(*source);
+  if (!selection) return {};
+  const auto& configs = event.site.destination_configs;
+  const auto config =
+      std::ranges::find_if(configs, [&](const auto& c) { return refers_to(c.source_selections, selection->id); });
+  if (config == configs.end()) {
+    log::warn("zoa_dezu_api::api_clients::rpc::audio_site_client",
+              "Source selection '{}' is not referenced by any destination config", text(selection->id));
+    return {};
+  }
+  const auto zone = std::ranges::find_if(
+      event.site.zones, [&](const Zone& z) { return z.uses_config(config->id) && z.has(ZoneTag::PagingSource); });
+  if (zone == event.site.zones.end()) return {};
+  const auto row = event.rows.of_zone(zone->id);
+  if (!row) return internal_error("Cold not resolve paging source id from paging zone");
+
+  std::vector changes{instance_replaced(*row, {{"active", status->active}})};
+  if (const auto enabled = status->input_enabled) {
+    changes.push_back(instance_replaced(*row, {{"options", Object{{"inputEnabled", *enabled}}}}));
+  }
+  event.context.publish_paging_source_active(row->id, status->active);
+  event.context.notify(std::move(changes));
+  return {};
+}
+
+Result<> announce_availability(Event& event, const Uuid& device, PatchOperation kind) {
+  std::optional<PagingSourceAvailability> entry;
+  if (kind != PatchOperation::Remove) entry = Availabilities(event.site, event.rows.all()).build_availability(device);
+  if (kind == PatchOperation::Add && !entry) {
+    return internal_error("Could not find paging source availability for device {}", text(device));
+  }
+  event.context.notify({{kind, instance_path(availabilities_path, device), json::value(entry)}});
+  return {};
+}
+
+Result<> announce_availability_of_record(Event& event, PatchOperation kind) {
+  const auto id = audio_common::parse_uuid(event.record);
+  if (!id) return internal_error("Could not parse resource id {}. {}", event.record, id.error().message());
+  return announce_availability(event, *id, kind);
+}
+
+Result<> device_changed(Event& event) {
+  const bool stays = event.of_member && event.body.op == PatchOperation::Remove;
+  return announce_availability_of_record(event, stays ? PatchOperation::Replace : event.body.op);
+}
+
+Result<> music_source_changed(Event& event) { return announce_availability_of_record(event, PatchOperation::Replace); }
+
+Result<> schedulable_selection_added(Event& event) {
+  const auto added = event.value<SchedulableSourceSelection>();
+  if (!added) return passed_on(added);
+  if (!added->source_selection) {
+    return internal_error("Incoming scheduableSourceSelection was missing sourceSelection reference.");
+  }
+  const Uuid& id = added->source_selection->id;
+  const SourceSelection* const selection = event.site.source_selection(id);
+  if (!selection) return internal_error("Could not find device that belongs to sourceSelection with ID {}", text(id));
+  const Source* const source = event.site.source(selection->source.id);
+  if (!source) {
+    return internal_error("Could not find device that belongs to source with ID {}", text(selection->source.id));
+  }
+  return announce_availability(event, source->device.id, PatchOperation::Replace);
+}
+
+// Forgets the sources whose zones select nothing any more. Those zones that we made go too, of which a notification
+// takes only the first: the others have notifications of their own. A catch-up takes all, and keeps for the next one a
+// source whose zone it can't remove.
+Task<Result<>> forget_empty_zones(Change& change, const AudioSite& site, bool catching_up) {
+  for (const DestinationConfig& config : site.destination_configs) {
+    const Zone* const zone = config.source_selections.empty() ? zone_using_config(site, config.id) : nullptr;
+    const auto row = zone ? change.rows.of_zone(zone->id) : std::nullopt;
+    if (!row) continue;
+    if (!zone->has(ZoneTag::InternalCreated)) {
+      change.rows.remove(row->id);
+      continue;
+    }
+    Batch batch;
+    build_remove_op(batch, "zones", zone->id);
+    const auto sent = co_await send_batch(change.context, batch);
+    if (sent) {
+      change.rows.remove(row->id);
+      change.context.notify({ResourceChange::remove(instance_path(instances_path, row->id))});
+    }
+    if (!catching_up) co_return sent;
+    if (!sent) log::error(target, "Failed to delete {}. {}", text(row->id), sent.error().text());
+  }
+  co_return Result<>();
+}
+
+Task<Result<>> selection_removed(Event& event) { return forget_empty_zones(event, event.site, false); }
+
+template <Result<> (*handle)(Event&)>
+Task<Result<>> at_once(Event& event) {
+  co_return handle(event);
+}
+
+struct Handler {
+  std::string_view collection;
+  std::optional<PatchOperation> op;  // none: any
+  std::string_view member;           // empty: any, or none
+  bool needs_value;
+  Task<Result<>> (*handle)(Event&);
+};
+constexpr Handler handlers[] = {
+    {"zones", PatchOperation::Replace, "childZones", false, at_once<zone_destinations>},
+    {"zones", PatchOperation::Replace, "childDevices", false, at_once<zone_destinations>},
+    {"zones", PatchOperation::Remove, "", false, at_once<zone_removed>},
+    {"sourceSelections", PatchOperation::Replace, "source", true, at_once<selection_source_moved>},
+    {"sourceSelections", PatchOperation::Remove, "", false, selection_removed},
+    {"sourceSelections", PatchOperation::Add, "", false, at_once<adopt_paging_zones>},
+    {"sources", PatchOperation::Replace, "status", true, at_once<active_state>},
+    {"externalSources", PatchOperation::Replace, "status", true, at_once<active_state>},
+    {"devices", std::nullopt, "", false, at_once<device_changed>},
+    {"musicSourceDevice", std::nullopt, "", false, at_once<music_source_changed>},
+    {"schedulableSourceSelections", PatchOperation::Add, "", true, at_once<schedulable_selection_added>},
+};
+
+// Null for a change that doesn't concern us.
+Result<const Handler*> handler_for(const AudioSiteNotificationBody& body, std::string_view topic,
+                                   std::span<const std::string_view> parts) {
+  const auto unreadable = [&] { return internal_error("Failed to parse incoming MQTT path. {}", topic); };
+  if (parts.size() < 4) return unreadable();
+  for (const Handler& handler : handlers) {
+    if (handler.collection != parts[2] || handler.op.value_or(body.op) != body.op) continue;
+    if (handler.needs_value && !body.value) continue;
+    if (handler.member.empty()) return &handler;
+    if (parts.size() != 5) return unreadable();
+    if (handler.member == parts[4]) return &handler;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool follows_collection(std::string_view collection) {
+  return std::ranges::find(handlers, collection, &Handler::collection) != std::end(handlers);
+}
+
+Task<Result<>> handle_site_change(RequestContext& context, const AudioSiteNotificationBody& body,
+                                  std::string_view topic) {
+  std::vector<std::string_view> parts;
+  for (const auto part : std::views::split(topic, '/')) parts.emplace_back(part.begin(), part.end());
+  // Most of what a batch comes back as ends here, before the site file is read.
+  const auto handler = handler_for(body, topic, parts);
+  if (!handler) co_return passed_on(handler);
+  if (!*handler) co_return Result<>();
+
+  const auto site = context.leader.read_audio_site_data();
+  if (!site) co_return passed_on(site);
+  auto change = Change::begin(context);
+  if (!change) co_return passed_on(change);
+  Event event{std::move(*change), *site, body, parts[3], parts.size() > 4};
+  co_return co_await (*handler)->handle(event);
+}
+
+Task<Result<>> catch_up_with_site(RequestContext& context) {
+  auto change = Change::begin(context);
+  if (!change) co_return passed_on(change);
+  if (change->rows.all().empty()) co_return Result<>();
+  const auto site = context.leader.read_audio_site_data();
+  if (!site) co_return passed_on(site);
+  for (const Row& row : Rows(change->rows.all())) {
+    if (!site->zone(row.zone_id)) change->rows.remove(row.id);
+  }
+  co_return co_await forget_empty_zones(*change, *site, true);
+}
+
+}  // namespace zoa_edge_api::paging_source
