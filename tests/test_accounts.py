@@ -25,6 +25,14 @@ class Accounts(SiteTest):
         eventually(lambda: recording.exists() and any(recording.read_bytes()[44:]), 30)
         self.assertNotEqual(recording.stat().st_uid, 0)
 
+    def test_only_root_switches_multicast_paging(self):
+        def switch(on, user=None):
+            return self.site.run('busctl', 'call', 'com.dizo.CastWarden', '/com/dizo/CastWarden', 'com.dizo.DeviceConfig1',
+                                 'Set', 'ssss', '', '', 'enabled', f'{{"data": {on}}}', user=user)[1]
+        self.assertIn('denied', switch('true', user='nobody'))
+        self.assertIn('bs true', switch('true'))
+        self.assertIn('bs true', switch('false'))
+
     def test_apis_admit_the_web_server_and_no_stranger(self):
         for socket in (self.site.directory / 'run').glob('*/httpproxy'):
             for user, admitted in ('web', True), ('nobody', False):

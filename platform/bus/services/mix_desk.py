@@ -1,4 +1,6 @@
-"""The audio routing service: hands a loopback of the sound card to every source, and has one owner at a time."""
+"""The audio routing service: hands a loopback of the sound card to every source, has one owner at a time, and keeps the
+streams that it is told to receive and to send. It carries no sound: a test says what the streams do.
+"""
 
 import json
 import pathlib
@@ -7,6 +9,8 @@ from frame import Service, method
 
 LOOPBACKS = 8  # the sound card's subdevices, one for each source; /etc/asound.conf names them
 APPLICATION = 'com.dizo.MixDesk.Application'
+NETRECV, NETSEND = 'com.dizo.MixDesk.Netrecv', 'com.dizo.MixDesk.Netsend'
+RECEIVER = 'localhw_0'
 OK = json.dumps({'status': 'ok'})
 
 
@@ -20,6 +24,7 @@ class MixDesk(Service):
     def __init__(self, site):
         super().__init__(site)
         self._owner, self._sources = '', {}
+        self._received, self._status, self._sent = {'Sources': {}, 'Prio': []}, {}, {}
 
     def subdevices(self):
         """Where each registered source plays."""
@@ -61,3 +66,45 @@ class MixDesk(Service):
         """Told by its process: all accounts may be one here."""
         process = await self.ask_bus('GetConnectionUnixProcessID', call.sender)
         return 'castwarden' if pathlib.Path(f'/proc/{process}/comm').read_text() == 'castwarden\n' else 'zuzov-idiz'
+
+    # Streams
+
+    def state(self):
+        return {'owner': self._owner, 'received': self._received, 'sent': self._sent}
+
+    @method('RecvSet', 's', 's', NETRECV)
+    def set_received(self, _, text):
+        received = json.loads(text)[RECEIVER]
+        if sorted(received['Prio']) != sorted(received['Sources']):
+            return refusal('Prio does not list the sources.')
+        self._received = received
+        self._status = {stream: status for stream, status in self._status.items() if stream in received['Sources']}
+        return OK
+
+    @method('RecvGetStatus', 's', 's', NETRECV)
+    def status(self, *_):
+        idle = {'Status': 'STREAM_STATE_IDLE', 'Activeness': 'STREAM_ACTIVENESS_INACTIVE'}
+        streams = {stream: self._status.get(stream, idle) for stream in self._received['Sources']}
+        return json.dumps({RECEIVER: {'ConnectionType': 'internal', **streams}})
+
+    def set_status(self, stream, status, activeness='ACTIVE'):
+        """set_status('SIP-0', 'PAUSED')"""
+        self._status[stream] = {'Status': f'STREAM_STATE_{status}', 'Activeness': f'STREAM_ACTIVENESS_{activeness}'}
+        self.signal(self.PATH, NETRECV, 'StatusUpdate', 's', self.status())
+
+    @method('SendGet', 's', 's', NETSEND)
+    def sent(self, *_):
+        return json.dumps(self._sent)
+
+    @method('SendSet', 's', 's', NETSEND)
+    def set_sent(self, _, text):
+        self._sent = json.loads(text)
+        return OK
+
+    def create_stream(self, stream):
+        self._sent[stream] = {'Enabled': False, 'Sinks': [], 'Profile': 'normal'}
+        self.signal(self.PATH, NETSEND, 'Create', 's', stream)
+
+    def remove_stream(self, stream):
+        del self._sent[stream]
+        self.signal(self.PATH, NETSEND, 'Remove', 's', stream)

@@ -1,0 +1,45 @@
+// The one configuration, and all that must follow it: its file, the routing service, the declared events.
+#pragma once
+
+#include <functional>
+
+#include "castwarden/daemon/event_server.h"
+#include "castwarden/daemon/mixdesk_handler.h"
+
+namespace castwarden {
+
+class Controller {
+ public:
+  // `on_changed` is called whenever the list or the switch may have changed.
+  Controller(MixDeskHandler& mixdesk, EventServer& events, std::move_only_function<void()> on_changed)
+      : mixdesk_(mixdesk), events_(events), on_changed_(std::move(on_changed)) {}
+
+  // Reads the file and puts it in force.
+  bool start();
+
+  const Configuration& configuration() const { return configuration_; }
+
+  // Puts an edited copy in force and saves it. After a failure all is as it was.
+  Checked<> change_to(Configuration wanted);
+
+  void on_send_stream_created();
+  void on_send_stream_removed(std::string_view id);
+  // Where that is news, it goes into the audit log and out as an event.
+  void on_source_state(std::string_view id, SourceState state);
+
+ private:
+  Checked<> switch_to(Configuration& wanted);
+  void take_back(bool pushed);
+  void sync_from_mixdesk();
+  void mirror_internal_sources(Configuration& configuration);
+  bool save(const Configuration& configuration);
+  void save_streams();
+  void announce();
+
+  MixDeskHandler& mixdesk_;
+  EventServer& events_;
+  std::move_only_function<void()> on_changed_;
+  Configuration configuration_;
+};
+
+}  // namespace castwarden

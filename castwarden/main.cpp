@@ -1,0 +1,8 @@
+#include <ivlog.h>
+
+#include "castwarden/daemon/daemon.h"
+
+int main() {
+  iv_log_stdout();
+  return castwarden::run_daemon();
+}
