@@ -61,6 +61,8 @@ class Changes(PagingTest):
         self.site.run('mount', '--bind', '-o', 'ro', *['/etc/vereviz/castwarden'] * 2)
         self.assertEqual(self.call('Set', 'enabled', False)['code'], 0)
         self.assertEqual(self.call('Remove', f"sources['{hall}']")['code'], 0)
+        self.site.stop_unit(UNIT)
+        self.assertTrue(self.call('Get', 'enabled')['data'])
         self.site.run('umount', '/etc/vereviz/castwarden')
         self.assertEqual((self.ranked(), self.desk()['owner']), (['Yard', 'Hall'], 'castwarden'))
 

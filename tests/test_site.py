@@ -117,6 +117,12 @@ class Device(SiteTest):
         eventually(lambda: active_state() == 'inactive')
         self.assertIn('failed', self.call('com.dizo.UnitWarden', 'StartService', 'string:nobody.service'))
 
+    def test_units_start_in_their_order(self):
+        self.site.start_unit('second.service')
+        self.assertEqual(self.site.run('cat', '/run/order')[1].split(), ['0077', 'before', 'second'])
+        self.assertEqual([self.site.state(f'{name}.service')['state'] for name in ('first', 'second')],
+                         ['active', 'inactive'])
+
     def test_bus_and_broker_come_back(self):
         with self.site.subscribe('a/#') as messages:
             self.site.publish('a/kept', {'n': 1}, retain=True)

@@ -24,8 +24,10 @@ bool Controller::start() {
   if (configuration_.enabled) {
     if (!mixdesk_.take_ownership()) return false;
     mirror_internal_sources(configuration_);
+    if (!mixdesk_.set_netrecv(configuration_)) return false;
   }
-  if (!save(configuration_)) return false;
+  // The file that is there serves the next start as well: a full disk is no reason to leave paging off.
+  write_configuration(configuration_, configuration_path);
   events_.follow(configuration_.sources);
   return true;
 }
