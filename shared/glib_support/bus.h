@@ -46,6 +46,13 @@ struct Body {
   Object<GUnixFDList> descriptors;
 };
 
+template <class... T>
+Body pack(const T&... values) {
+  Packing packing;
+  Variant tuple = share(BusValue<std::tuple<T...>>::pack_all(packing, values...));
+  return {std::move(tuple), std::move(packing.descriptors)};
+}
+
 // For bodies that are built or read by hand. Without `reply_type` any reply is taken.
 Result<Body> call_with_body(GDBusConnection* bus, const Method& method, const Body& arguments, const char* reply_type);
 [[nodiscard]] PendingCall begin_call_with_body(GDBusConnection* bus, const Method& method, const Body& arguments,
@@ -55,13 +62,6 @@ Result<Body> call_with_body(GDBusConnection* bus, const Method& method, const Bo
 namespace detail {
 
 Error missing_descriptor();
-
-template <class... T>
-Body pack(const T&... values) {
-  Packing packing;
-  Variant tuple = share(BusValue<std::tuple<T...>>::pack_all(packing, values...));
-  return {std::move(tuple), std::move(packing.descriptors)};
-}
 
 template <class... T>
 auto unpack(const Result<Body>& reply) {
@@ -85,7 +85,7 @@ auto unpack(const Result<Body>& reply) {
 template <class... Results, class... Arguments>
 auto call(GDBusConnection* bus, const Method& method, const Arguments&... arguments) {
   const std::string type = BusValue<std::tuple<Results...>>::type();
-  return detail::unpack<Results...>(call_with_body(bus, method, detail::pack(arguments...), type.c_str()));
+  return detail::unpack<Results...>(call_with_body(bus, method, pack(arguments...), type.c_str()));
 }
 
 // `done` gets what `call` returns, on the thread's default main context.
@@ -94,7 +94,7 @@ template <class... Results, class Done, class... Arguments>
                                      const Arguments&... arguments) {
   const std::string type = BusValue<std::tuple<Results...>>::type();
   return begin_call_with_body(
-      bus, method, detail::pack(arguments...), type.c_str(),
+      bus, method, pack(arguments...), type.c_str(),
       [done = std::move(done)](Result<Body> reply) mutable { done(detail::unpack<Results...>(reply)); });
 }
 

@@ -59,7 +59,7 @@ TEST(BusValue, ComesBackAsItWentAndMissesNoDescriptor) {
   using Table = std::map<std::string, std::vector<std::int64_t>>;
   const Table table{{"a", {1, -2}}, {"b", {}}};
   const base::FileDescriptor file(::dup(1));
-  Result<Body> body = detail::pack(table, "\xff", file);
+  Result<Body> body = pack(table, "\xff", file);
   EXPECT_STREQ(g_variant_get_type_string(body->values.get()), "(a{sax}sh)");
 
   const auto values = detail::unpack<Table, std::string, base::FileDescriptor>(body);
