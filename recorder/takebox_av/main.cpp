@@ -1,0 +1,3 @@
+#include "recorder/takebox_av/takebox_av.h"
+
+int main(int argc, char** argv) { return takebox_av_program(argc, argv); }

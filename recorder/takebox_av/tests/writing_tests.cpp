@@ -1,0 +1,141 @@
+#include <gtest/gtest.h>
+#include <openssl/pem.h>
+#include <set>
+
+#include "base/tests/support.h"
+#include "recorder/takebox_av/encryption_data.h"
+#include "recorder/takebox_av/segment_writer.h"
+#include "recorder/takebox_av/takebox_av.h"
+#include "recorder/takebox_av/tests/support.h"
+#include "recorder/takebox_av/time_texts.h"
+
+namespace recorder {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(SegmentLimits, WhenASegmentEnds) {
+  const struct {
+    int forced, seconds, bytes;
+    bool due, by_duration, hard;
+  } cases[] = {
+      {0, 14, 50, false, false, false}, {0, 15, 50, true, true, false},   {0, 15, 9, false, false, false},
+      {0, 30, 9, true, true, true},     {0, 4, 100, false, false, false}, {0, 5, 100, true, false, false},
+      {0, 0, 200, true, false, true},   {10, 9, 50, false, false, true},  {10, 10, 0, true, true, true},
+  };
+  takebox_av_parameters parameters{};
+  set_segment_limits(parameters, {5, 15, 30}, {10, 100, 200});
+  for (const auto& row : cases) {
+    parameters.force_duration_s = row.forced;
+    const SegmentEnd end = check_segment_end(parameters, row.seconds * second + 999'999, row.bytes);
+    EXPECT_EQ(std::tie(end.due, end.by_duration, end.hard), std::tie(row.due, row.by_duration, row.hard))
+        << &row - cases;
+  }
+}
+
+// A writer of H.264 and AAC, through the library's C functions, with an output that names a file.
+class Writer : public testing::Test, protected output_interface {
+ protected:
+  Writer() : output_interface{} {
+    create_recording = [](auto...) { return "V1"; };
+    start_new_segment = [](auto...) { return g_strdup("name"); };
+    get_segment_filename = [](output_interface* self, const char*, gboolean*) {
+      return g_strdup((static_cast<Writer*>(self)->folder / "segment").c_str());
+    };
+    set_segment_stop_time = [](output_interface* self, const char*, GDateTime* end, gboolean) -> gboolean {
+      static_cast<Writer*>(self)->ends.push_back(instant_of(end));
+      return true;
+    };
+  }
+
+  void begin() {
+    writer.reset(takebox_av_data_create(2, video.get(), audio.get(), this, nullptr, &parameters));
+    ASSERT_TRUE(takebox_av_create_recording_entry(writer.get(), packet_of({.wall_clock = 1000 * second}).get(),
+                                                  &parameters, nullptr));
+  }
+
+  // One frame, which is many NAL units, and audio that lasts longer than it.
+  void write_segment(int number, bool final, int units = 1) {
+    Packet frame = packet_of({.time = number * second, .size = units * 40});
+    for (int unit = 0; unit < units; ++unit) std::copy_n("\0\0\1\x65", 4, frame->data + unit * 40);
+    ASSERT_TRUE(takebox_av_start_new_segment(writer.get(), frame.get()));
+    ASSERT_TRUE(takebox_av_write_frame(writer.get(), frame.get(), {1, second}));
+    const Packet sound = packet_of({.time = number * second, .duration = second + 20'000, .stream = 1});
+    ASSERT_TRUE(takebox_av_write_frame(writer.get(), sound.get(), {1, second}));
+    ASSERT_TRUE(takebox_av_end_current_segment(writer.get(), &parameters, final, nullptr));
+  }
+
+  const base::TemporaryDirectory folder;
+  const glib_support::HashTable video = settings_of({{"codec", "h264"}, {"width", "64"}, {"height", "64"}});
+  const glib_support::HashTable audio =
+      settings_of({{"codec", "aac"}, {"samplerate", "48000"}, {"nbrofchannels", "1"}, {"extradata", "\x11\x88"}});
+  takebox_av_parameters parameters{.container_format = "matroska"};
+  base::Owned<takebox_av_data, takebox_av_data_free> writer;
+  std::vector<std::int64_t> ends;
+};
+
+TEST_F(Writer, TheClockFollowsStreamZeroUntilTheLastSegment) {
+  begin();
+  for (int number : {0, 1, 2}) write_segment(number, number == 2);
+  EXPECT_EQ(ends, (std::vector{1001 * second, 1002 * second, 1003 * second + 20'000}));
+}
+
+// FFmpeg's reader passes over most of these offsets; other players follow them.
+TEST_F(Writer, AnEncryptedFragmentIsWhereItsIndexesSay) {
+  parameters.container_format = "cmaf";
+  parameters.content_encryption_type = ENCRYPTION_TYPE_FIXED;
+  parameters.fixed_key_hex = "000102030405060708090a0b0c0d0e0f";
+  parameters.fixed_key_id = "00112233-4455-6677-8899-aabbccddeeff";
+  begin();
+  std::set<std::uint64_t> vectors;
+  for (int units : {1, 50}) {
+    write_segment(ends.size(), false, units);
+    const std::string text = base::read_text(folder / "segment.mp4");
+    EXPECT_FALSE(text.contains("aaaaaaaa"));
+    Bytes file(text.begin(), text.end());
+    const Box moof = box_in(file, "moof"), mdat = box_in(file, "mdat");
+    for (const Box& sidx : boxes_in(file)) {
+      if (sidx.type != "sidx") continue;
+      EXPECT_EQ(sidx.body.get(32), moof.whole.size() + mdat.whole.size());
+    }
+    EXPECT_EQ(box_in(box_in(file, "mfra").body.from(0), "tfra").body.get<std::uint64_t>(24),
+              moof.whole.data() - file.data());
+    for (const Box& traf : boxes_in(moof.body.from(0))) {
+      if (traf.type != "traf") continue;
+      const auto entries = box_in(traf.body.from(0), "senc").body.from(8);
+      EXPECT_EQ(moof.whole.data() + box_in(traf.body.from(0), "saio").body.get(8), entries.data());
+      const Fields saiz = box_in(traf.body.from(0), "saiz").body;
+      EXPECT_EQ(saiz.get<std::uint8_t>(saiz.get<std::uint8_t>(4) ? 4 : 9), entries.size());
+      vectors.insert(Fields(entries).get<std::uint64_t>(0));
+    }
+  }
+  EXPECT_EQ(vectors.size(), 4);
+}
+
+TEST(EncryptionData, ARotatingKeyServesItsTime) {
+  const base::Owned<EVP_PKEY, EVP_PKEY_free> holder(EVP_RSA_gen(1024));
+  const base::Owned<BIO, BIO_free> pem(BIO_new(BIO_s_mem()));
+  PEM_write_bio_PUBKEY(pem.get(), holder.get());
+  char text[1000] = {}, id[] = "00112233-4455-6677-8899-aabbccddeeff";
+  BIO_read(pem.get(), text, sizeof text - 1);
+  char *keys[] = {text, nullptr}, *ids[] = {id, nullptr};
+  const takebox_av_parameters parameters{.content_encryption_type = ENCRYPTION_TYPE_ROTATING,
+                                         .encryption_public_keys = keys,
+                                         .encryption_public_key_ids = ids,
+                                         .rotating_key_duration_s = 3600};
+  const auto data = EncryptionData::create(parameters);
+  const auto key_at = [&](auto time) {
+    EXPECT_TRUE(data->update(EncryptionData::Time(time)));
+    return data->key();
+  };
+  const Key first = key_at(0s);
+  EXPECT_EQ(key_at(3599s), first);
+  EXPECT_NE(key_at(3600s), first);
+
+  text[0] = '\0';  // the holder drops out, and no key is used that nobody has
+  EXPECT_FALSE(data->update(EncryptionData::Time(2h)));
+  EXPECT_FALSE(data->segment_encryptor());
+}
+
+}  // namespace
+}  // namespace recorder
