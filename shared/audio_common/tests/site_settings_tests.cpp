@@ -16,6 +16,7 @@ class SiteSettingsTest : public testing::Test {
     // A real file event needs a moment to arrive.
     io_.restart();
     io_.run_for(50ms);
+    io_.poll();  // closing a watch can take longer than that
     return tasks_.empty();
   }
 
