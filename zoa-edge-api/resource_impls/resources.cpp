@@ -4,6 +4,7 @@
 #include "zoa-edge-api/resource_impls/audio_session/audio_session_resource.h"
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
+#include "zoa-edge-api/resource_impls/paging_source/paging_source_resource.h"
 #include "zoa-edge-api/resource_impls/site_status/site_status.h"
 #include "zoa-edge-api/resource_impls/target/target_resource.h"
 #include "zoa-edge-api/resource_impls/volume_controller/payloads.h"
@@ -38,6 +39,7 @@ Result<std::vector<PagingSourceAvailability>> availabilities(const Result<AudioS
 
 ApiRouter::Resources all_resources() {
   ApiRouter::Resources resources;
+  resources.push_back(std::make_unique<paging_source::PagingSourceResource>());
   resources.push_back(std::make_unique<site_status::SiteStatusResource>());
   resources.push_back(std::make_unique<volume_controller::VolumeControllerResource>());
   resources.push_back(std::make_unique<audio_session::AudioSessionResource>());
