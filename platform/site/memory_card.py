@@ -2,6 +2,7 @@
 
 import os
 import pathlib
+import time
 
 import accounts
 from frame import Refused
@@ -17,6 +18,7 @@ class Events:
         self._last, self._listeners = {}, []
 
     def send(self, event):
+        event = {'Timestamp': f'{time.time():.6f}', **event}
         self._last[event.get('EventName'), event.get('DiskID')] = event
         for listener in self._listeners:
             self._write(listener, event)
@@ -36,8 +38,9 @@ class Events:
     def _write(listener, event):
         writer, wanted = listener
         if wanted.items() <= event.items():
-            pairs = ''.join(f"[{key} = '{value}']\n" for key, value in event.items())
-            writer.write(f'---- Event ------------------------\n{pairs}{"-" * 35}\n'.encode())
+            pairs = ''.join(f"[{key} = '{value}']\n" for key, value in event.items() if key != 'Timestamp')
+            head = f'---- Event ------------------------\nTimestamp: {event["Timestamp"]}\n'
+            writer.write(f'{head}{pairs}{"-" * 35}\n'.encode())
 
 
 class MemoryCard:

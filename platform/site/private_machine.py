@@ -13,7 +13,8 @@ import shutil
 import accounts
 import units
 
-PRIVATE = ['/etc', '/usr/bin', '/usr/lib', '/usr/share', '/var/spool', '/var/cache', '/dev', '/sys/class']
+PRIVATE = ['/etc', '/usr/bin', '/usr/lib', '/usr/share', '/var/spool', '/var/cache', '/dev', '/sys/class',
+           '/sys/devices/virtual']
 MS_BIND, MS_REC, MNT_DETACH = 0x1000, 0x4000, 2
 _libc = ctypes.CDLL(None, use_errno=True)
 
