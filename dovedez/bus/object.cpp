@@ -1,0 +1,217 @@
+#include "dovedez/bus/object.h"
+
+#include <cstring>
+
+#include "base/at_end.h"
+
+namespace dovedez::bus {
+
+namespace {
+
+// A mode switch may keep the others waiting for long, and the daemon doesn't count calls that want no reply.
+constexpr std::size_t most_calls_under_way = 256;
+
+constexpr const char* value_types[] = {"b", "i", "u", "s"};
+
+Result<> checked(int result) { return result < 0 ? std::unexpected(Error::of(result)) : Result<>(); }
+
+Result<> check_signature(sd_bus_message* call, const std::string& signature) {
+  if (sd_bus_message_has_signature(call, signature.c_str()) > 0) return {};
+  return failure(SD_BUS_ERROR_INVALID_ARGS, fmt::format("Invalid arguments '{}', expecting '{}'.",
+                                                        sd_bus_message_get_signature(call, true), signature));
+}
+
+// Up to the first argument of another type.
+Values read_values(sd_bus_message* message) {
+  Values values;
+  for (char type; sd_bus_message_peek_type(message, &type, nullptr) > 0 && std::strchr("bius", type);) {
+    union {
+      std::int32_t number;
+      const char* text;
+    } read;
+    if (sd_bus_message_read_basic(message, type, &read) <= 0) break;
+    if (type == 'b') values.emplace_back(read.number != 0);
+    if (type == 'i') values.emplace_back(read.number);
+    if (type == 'u') values.emplace_back(std::uint32_t(read.number));
+    if (type == 's') values.emplace_back(std::string(read.text));
+  }
+  return values;
+}
+
+// Hands the value to the function as C's variable arguments want it.
+int with_plain(const Value& value, const auto& use) {
+  return std::visit(
+      [&]<class T>(const T& held) {
+        if constexpr (std::is_same_v<T, std::string>)
+          return use(value_types[value.index()], held.c_str());
+        else
+          return use(value_types[value.index()], held);
+      },
+      value);
+}
+
+void log_failed_change(const Result<>& sent, const char* property, std::string_view log_target) {
+  if (!sent) log::error(log_target, "Could not signal change for {} property: {}", property, sent.error().text());
+}
+
+std::unexpected<Error> unknown_interface(std::string_view name) {
+  return failure(SD_BUS_ERROR_UNKNOWN_INTERFACE, fmt::format("Unknown interface '{}'.", name));
+}
+
+}  // namespace
+
+Object::Object(Connection& connection, Interface interface)
+    : connection_(connection), interface_(std::move(interface)), turn_(connection.runtime().executor()) {}
+
+void Object::serve() {
+  const int result = sd_bus_add_object(connection_.get(), base::out(slot_), interface_.path,
+                                       sd_bus_support::message_handler<&Object::on_call>, this);
+  if (result < 0) stop(fmt::format("Could not serve {}", interface_.path), std::strerror(-result));
+}
+
+// The bus's policy goes by the interface that a call names, so one that names none finds nothing.
+const Method* Object::method_of(sd_bus_message* call) const {
+  for (const Method& method : interface_.methods)
+    if (sd_bus_message_is_method_call(call, interface_.name, method.name) > 0) return &method;
+  return nullptr;
+}
+
+Result<const Property*> Object::property_named(std::string_view interface, std::string_view name) const {
+  if (!interface.empty() && interface != interface_.name) return unknown_interface(interface);
+  for (const Property& property : interface_.properties)
+    if (name == property.name) return &property;
+  return failure(SD_BUS_ERROR_UNKNOWN_PROPERTY, fmt::format("Unknown property '{}'.", name));
+}
+
+int Object::on_call(sd_bus_message* call) {
+  static constexpr struct {
+    const char *interface, *member;
+    Handler handler;
+  } standard[] = {{"org.freedesktop.DBus.Introspectable", "Introspect", &Object::describe},
+                  {properties_interface, "Get", &Object::get},
+                  {properties_interface, "GetAll", &Object::get_all},
+                  {properties_interface, "Set", &Object::set}};
+  Handler handler = method_of(call) ? &Object::run_method : nullptr;
+  for (const auto& row : standard)
+    if (sd_bus_message_is_method_call(call, row.interface, row.member) > 0) handler = row.handler;
+  if (!handler) return 0;
+  if (calls_under_way_ < most_calls_under_way)
+    connection_.runtime().spawn(answer(Message(sd_bus_message_ref(call)), handler));
+  else
+    sd_bus_reply_method_errorf(call, SD_BUS_ERROR_LIMITS_EXCEEDED, "Too many calls are waiting.");
+  return 1;
+}
+
+Task<> Object::answer(Message call, Handler handler) {
+  ++calls_under_way_;
+  const base::AtEnd done([this] { --calls_under_way_; });
+  audio_common::Mutex::Guard turn;
+  if (interface_.guard && handler != &Object::describe) turn = co_await turn_.lock();
+
+  Message reply;
+  Result<> result = checked(sd_bus_message_new_method_return(call.get(), base::out(reply)));
+  if (result) result = co_await (this->*handler)(call.get(), reply.get());
+  // A reply that can't be sent is a bus that is going, which the connection notices by itself.
+  connection_.sent(result ? sd_bus_send(nullptr, reply.get(), nullptr)
+                          : sd_bus_reply_method_errorf(call.get(), result.error().name.c_str(), "%s",
+                                                       result.error().message.c_str()));
+}
+
+Task<Result<>> Object::authorize(sd_bus_message* call, const char* member) {
+  return interface_.guard ? interface_.guard(sd_bus_message_get_sender(call), member) : at_once<void>({});
+}
+
+Task<Result<>> Object::describe(sd_bus_message*, sd_bus_message* reply) {
+  co_return checked(sd_bus_message_append(reply, "s", introspect(interface_).c_str()));
+}
+
+Task<Result<>> Object::run_method(sd_bus_message* call, sd_bus_message* reply) {
+  const Method& method = *method_of(call);
+  std::string signature;
+  for (const Argument& argument : method.in) signature += argument.type;
+  Result<> result = check_signature(call, signature);
+  if (result) result = co_await authorize(call, method.name);
+  if (!result) co_return result;
+
+  const Values arguments = read_values(call);
+  const Result<Values> values = co_await method.run(arguments);
+  if (!values) co_return std::unexpected(values.error());
+  const auto append = [reply](const char* type, auto plain) { return sd_bus_message_append(reply, type, plain); };
+  for (const Value& value : *values)
+    if (result) result = checked(with_plain(value, append));
+  co_return result;
+}
+
+Task<Result<>> Object::get(sd_bus_message* call, sd_bus_message* reply) {
+  if (const Result<> fits = check_signature(call, "ss"); !fits) co_return fits;
+  const Values names = read_values(call);
+  if (names.size() != 2) co_return checked(-EBADMSG);
+  const auto property = property_named(std::get<std::string>(names[0]), std::get<std::string>(names[1]));
+  if (!property) co_return std::unexpected(property.error());
+  const Result<Value> value = co_await (*property)->get();
+  if (!value) co_return std::unexpected(value.error());
+  const auto append = [reply](const char* type, auto plain) { return sd_bus_message_append(reply, "v", type, plain); };
+  co_return checked(with_plain(*value, append));
+}
+
+// A property that can't be read is left out.
+Task<Result<>> Object::get_all(sd_bus_message* call, sd_bus_message* reply) {
+  if (const Result<> fits = check_signature(call, "s"); !fits) co_return fits;
+  const Values names = read_values(call);
+  if (names.size() != 1) co_return checked(-EBADMSG);
+  const std::string_view name = std::get<std::string>(names[0]);
+  if (name.starts_with("org.freedesktop.DBus.")) co_return checked(sd_bus_message_append(reply, "a{sv}", 0));
+  if (!name.empty() && name != interface_.name) co_return unknown_interface(name);
+
+  int result = sd_bus_message_open_container(reply, 'a', "{sv}");
+  for (const Property& property : interface_.properties) {
+    const Result<Value> value = co_await property.get();
+    const auto append = [&](const char* type, auto plain) {
+      return sd_bus_message_append(reply, "{sv}", property.name, type, plain);
+    };
+    if (value && result >= 0) result = with_plain(*value, append);
+  }
+  co_return checked(result < 0 ? result : sd_bus_message_close_container(reply));
+}
+
+Task<Result<>> Object::set(sd_bus_message* call, sd_bus_message*) {
+  if (const Result<> fits = check_signature(call, "ssv"); !fits) co_return fits;
+  const Values names = read_values(call);
+  if (names.size() != 2) co_return checked(-EBADMSG);
+  const auto found = property_named(std::get<std::string>(names[0]), std::get<std::string>(names[1]));
+  if (!found) co_return std::unexpected(found.error());
+  const Property& property = **found;
+  if (!property.set)
+    co_return failure(SD_BUS_ERROR_PROPERTY_READ_ONLY, fmt::format("Property '{}' is not writable.", property.name));
+  Result<> result = co_await authorize(call, property.name);
+  if (!result) co_return result;
+
+  const Values wanted = sd_bus_message_enter_container(call, 'v', property.type) > 0 ? read_values(call) : Values();
+  if (wanted.empty())
+    co_return failure(SD_BUS_ERROR_INVALID_ARGS,
+                      fmt::format("Property '{}' is of the type '{}'.", property.name, property.type));
+  result = co_await property.set(wanted[0]);
+  if (!result) co_return result;
+  const Result<Value> value = co_await property.get();
+  co_return send_change(property.name, value);
+}
+
+Result<> Object::send_change(const char* property, const Result<Value>& value) {
+  if (!value) return std::unexpected(value.error());
+  return connection_.sent(with_plain(*value, [&](const char* type, auto plain) {
+    return sd_bus_emit_signal(connection_.get(), interface_.path, properties_interface, "PropertiesChanged", "sa{sv}as",
+                              interface_.name, 1, property, type, plain, 0);
+  }));
+}
+
+void Object::announce(const char* property, const Value& value, std::string_view log_target) {
+  log_failed_change(send_change(property, value), property, log_target);
+}
+
+Task<> Object::announce(const char* property, std::string_view log_target) {
+  const Property* const found = property_named("", property).value();
+  const Result<Value> value = co_await found->get();
+  log_failed_change(send_change(property, value), property, log_target);
+}
+
+}  // namespace dovedez::bus

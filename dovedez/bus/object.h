@@ -1,0 +1,52 @@
+// An object with one interface on the bus. Every call is answered by a task of its own, so a member may take its time;
+// sd-bus's own tables would want a property's value at once. Peer, parent nodes and unknown members stay with sd-bus.
+#pragma once
+
+#include "dovedez/bus/interface.h"
+
+namespace dovedez::bus {
+
+class Object {
+ public:
+  Object(Connection& connection, Interface interface);
+
+  const Interface& interface() const { return interface_; }
+  void serve();  // a failure is a stop
+
+  // A signal that can't be sent is a stop.
+  template <class... Arguments>
+  void emit(const char* signal, const char* types, Arguments... arguments) {
+    const int result =
+        sd_bus_emit_signal(connection_.get(), interface_.path, interface_.name, signal, types, arguments...);
+    if (const Result<> sent = connection_.sent(result); !sent)
+      stop(fmt::format("Could not emit {}", signal), sent.error().text());
+  }
+
+  // PropertiesChanged, with this value or with the one that a read gives now. A failure is logged.
+  void announce(const char* property, const Value& value, std::string_view log_target);
+  Task<> announce(const char* property, std::string_view log_target);
+
+ private:
+  // Each fills the reply.
+  using Handler = Task<Result<>> (Object::*)(sd_bus_message* call, sd_bus_message* reply);
+  Task<Result<>> describe(sd_bus_message* call, sd_bus_message* reply);
+  Task<Result<>> run_method(sd_bus_message* call, sd_bus_message* reply);
+  Task<Result<>> get(sd_bus_message* call, sd_bus_message* reply);
+  Task<Result<>> get_all(sd_bus_message* call, sd_bus_message* reply);
+  Task<Result<>> set(sd_bus_message* call, sd_bus_message* reply);
+
+  int on_call(sd_bus_message* call);
+  Task<> answer(Message call, Handler handler);
+  Task<Result<>> authorize(sd_bus_message* call, const char* member);
+  const Method* method_of(sd_bus_message* call) const;
+  Result<const Property*> property_named(std::string_view interface, std::string_view name) const;
+  Result<> send_change(const char* property, const Result<Value>& value);
+
+  Connection& connection_;
+  Interface interface_;
+  audio_common::Mutex turn_;
+  std::size_t calls_under_way_ = 0;
+  sd_bus_support::Slot slot_;
+};
+
+}  // namespace dovedez::bus
