@@ -41,6 +41,21 @@ class Accounts(SiteTest):
                                             'http://localhost/', user=user)
                     self.assertEqual(code == 0, admitted)
 
+    def test_the_volume_controller_is_updated_and_served(self):
+        from volume_controller import CONTROL, DEVICE_CONFIG, Accessory, Failed, accessory_ports, busctl, notified
+
+        Accessory(self.site).plug()
+        for call in [(*CONTROL, 'SetMode', 's', 'on'),
+                     (*DEVICE_CONFIG, 'Get', 'ssss', '', '', '', '')]:
+            with self.subTest(call), self.assertRaises(Failed):
+                busctl(self.site, 'call', *call, user='nobody')
+        self.assertEqual(busctl(self.site, 'get-property', *CONTROL, 'Mode', user='nobody'), 'off')
+        busctl(self.site, 'call', *CONTROL, 'SetLockTimeout', 'u', 120)
+        busctl(self.site, 'call', *CONTROL, 'SetMode', 's', 'on')
+        eventually(lambda: len(accessory_ports(self.site)) == 6, 60)
+        eventually(lambda: 'connected' in notified(self.site))
+        eventually((self.site.directory / 'run/dovedez/client-report.txt').exists)
+
 
 if __name__ == '__main__':
     main()
