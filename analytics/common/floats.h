@@ -1,0 +1,32 @@
+// Small tools of the signal code.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace analytics {
+
+// Four samples at a time; the compiler chooses the processor's instructions.
+using Float4 = float __attribute__((vector_size(16)));
+
+inline Float4 load4(const void* unaligned) {
+  Float4 values;
+  std::memcpy(&values, unaligned, sizeof values);
+  return values;
+}
+inline Float4 min4(Float4 a, Float4 b) { return a < b ? a : b; }
+inline Float4 max4(Float4 a, Float4 b) { return a > b ? a : b; }
+inline float sum_of(Float4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
+inline float min_of(Float4 v) { return std::min({v[0], v[1], v[2], v[3]}); }
+inline float max_of(Float4 v) { return std::max({v[0], v[1], v[2], v[3]}); }
+
+// In digital silence a recursive filter's state never reaches zero: it stays among the denormal numbers, where some
+// processors are a hundred times slower. Nor would it ever lose an infinity. Filters pass their states through this
+// once per block; the default is 500 dB below full scale.
+inline float settled(float state, float smallest = 1e-25f) {
+  return std::isfinite(state) && std::abs(state) >= smallest ? state : 0;
+}
+inline Float4 settled(Float4 v) { return Float4{settled(v[0]), settled(v[1]), settled(v[2]), settled(v[3])}; }
+
+}  // namespace analytics
