@@ -1,0 +1,48 @@
+// The detector as a whole is tested through the analytics host.
+#include <gtest/gtest.h>
+
+#include "analytics/spa/aad/analysis.h"
+
+namespace analytics::spa::aad {
+namespace {
+
+TEST(WaveformStats, OnlyLopsidedFlatSoundIsFlatTopped) {
+  const std::pair<float (*)(int), bool> waves[] = {
+      {[](int n) { return n % 240 < 180 ? 1.0f : -1.0f; }, true},
+      {[](int n) { return n % 240 < 120 ? 1.0f : -1.0f; }, false},
+      {[](int n) { return std::sin(n * 0.1f); }, false},
+      {[](int) { return 0.0f; }, false},
+  };
+  for (const auto& [wave, flat] : waves) {
+    WaveformStats stats;
+    stats.init("DXIY");
+    for (int block = 0; block < 600; ++block) {
+      if (block == 179) {
+        EXPECT_FALSE(stats.flat_top(0.02f));
+      }
+      float stereo[2 * block_frames]{};
+      for (int i = 0; i < block_frames; ++i) stereo[2 * i] = wave(block * block_frames + i);
+      stats.block(stereo, 2);
+    }
+    EXPECT_EQ(stats.flat_top(0.02f), flat);
+    EXPECT_EQ(stats.flat_top(0.08f), flat);
+  }
+}
+
+TEST(Settings, HalfPrecisionRoundsToNearestEven) {
+  const std::pair<float, int> cases[] = {
+      {0, 0},         {1, 0x3c00},       {0.1f, 0x2e66}, {14400, 0x7308},   {2049, 0x6800},
+      {2051, 0x6802}, {2047.9f, 0x6800}, {0x1p-24f, 1},  {0x1p-14f, 0x400}, {-2, 0xc000},
+      {1e6f, 0x7c00}};
+  for (const auto& [value, bits] : cases) EXPECT_EQ(half_precision(value), bits) << value;
+}
+
+TEST(Analysis, TakesTheMetricTokenFromTheSourcesName) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"AudioDevice0Input1", "D0I1"}, {"AudioDevice1Input0.12", "D1I01"}, {"AudioDevice0Input1.", "D0I1"},
+      {"AudioDevice0Input", "DXIY"},  {"Input1AudioDevice0", "DXIY"},     {"Input1", "DXIY"}};
+  for (const auto& [name, token] : cases) EXPECT_EQ(metric_token(name), token) << name;
+}
+
+}  // namespace
+}  // namespace analytics::spa::aad
