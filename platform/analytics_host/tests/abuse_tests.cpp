@@ -111,6 +111,7 @@ TEST(Abuse, AnyCallMayComeBesideProcess) {
     Chance chance{std::minstd_rand(2)};
     for (int calls = 0; calls < 3000 || buffers < 1000; ++calls) control_anyhow(*plugin, chance);
     EXPECT_EQ(plugin->start(mono_format(48000), correction()), 0);
+    EXPECT_EQ(spa_handle_clear(&plugin->handle()), 0);  // its memory stays until the audio thread has ended
   }
   for (Chance chance; !chance.one_in(100);)
     Instance::load("classification", {{"classes", chance.damaged(R"(["Tone500", "Tone\u0031000"])")}});
