@@ -217,4 +217,13 @@ Result replace_file(const std::string& path, std::string_view content, FileMode 
   return replace(path, content, snapshot, mode);
 }
 
+Result remove_file(const std::string& path) {
+  const Place place = split(path);
+  const FileDescriptor parent(::open(place.directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!parent || ::unlinkat(parent.get(), place.name.c_str(), 0) != 0 || ::fsync(parent.get()) != 0) {
+    return system_error();
+  }
+  return {};
+}
+
 }  // namespace base

@@ -51,6 +51,9 @@ enum class FileMode : unsigned {};
 std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content, FileMode mode,
                                                   Snapshot snapshot = next_snapshot());
 
+// After success the file stays away, also after a power cut. A file that isn't there is an error.
+std::expected<void, std::error_code> remove_file(const std::string& path);
+
 // To an open file, from where it stands. Goes on after signals and partial writes.
 std::expected<void, std::error_code> write_all(int fd, std::string_view content);
 
