@@ -1,4 +1,4 @@
-"""The device's sound devices and its web server's addresses."""
+"""The device's sound devices, its log and its web server's addresses."""
 
 
 def prepare(machine):
@@ -15,5 +15,6 @@ def prepare(machine):
   }}
 }}
 ''' for number in range(LOOPBACKS)))
+    machine.link('/dev/log', '/run/syslog')
     port = machine.settings['port']
     machine.write('/run/web/listen.conf', 'listen unix:/run/web/http;' + (f' listen 127.0.0.1:{port};' if port else ''))
