@@ -55,6 +55,13 @@ class Accounts(SiteTest):
         eventually(lambda: len(accessory_ports(self.site)) == 6, 60)
         eventually(lambda: 'connected' in notified(self.site))
         eventually((self.site.directory / 'run/dovedez/client-report.txt').exists)
+    def test_sound_is_tuned_by_its_group_and_no_stranger(self):
+        call = ['busctl', 'call', 'com.dizo.tonectl', '/com/dizo/tonectl/Device/0/Input/0', 'com.dizo.tonectl.AEC']
+        self.assertIn('Access denied', self.site.run(*call, 'Get', 's', '{}', user='nobody')[1])
+        self.assertEqual(self.site.run(*call, 'Set', 's', '{"enabled": true}', user='tonectl'), (0, 's "{}"\n'))
+        self.assertIn('true', (self.site.directory / 'vereviz/tonecore/conf/hwid/7A1_d0i0.json').read_text())
+        told = (self.site.directory / 'run/tonecore_sim/told').read_text().splitlines()
+        self.assertLessEqual({'notify_two_way d0i0 0', 'notify_gain d0o0c0 0', 'set_amp_gain d0 -3 0'}, set(told))
 
 
 if __name__ == '__main__':
