@@ -80,6 +80,12 @@ class SoundTuning(SiteTest):
                 self.assertEqual(self.call(CHANNEL, interface, 'Get'), default)
         self.assertEqual(list((self.site.directory / 'vereviz/tonecore/conf/hwid').glob('*_d0o*')), [])
 
+    def test_the_devices_value_replaces_those_of_its_channels(self):
+        for port, gain in (CHANNEL, -1), (DEVICE, -2):
+            self.assertEqual(self.call(port, 'NoiseReference', 'Set', {'gain': gain}), {})
+        self.assertEqual(self.call(CHANNEL, 'NoiseReference', 'Get'), {'gain': -2})
+        self.assertEqual(self.told(), ['set_noise_ref d0o1c0 -1', 'set_noise_ref d0 -2'])
+
     def test_what_is_not_stored(self):
         self.assertEqual(self.call(OUTPUT, 'ToneGenerator', 'Set', {'freq': 440, 'gain': -20, **ON}), {})
         self.assertEqual(self.call(OUTPUT, 'Levels', 'Get'), {'flat': [-20, -20], 'headroom': [20, 20]})
@@ -147,7 +153,7 @@ class SoundTuning(SiteTest):
         self.assertEqual(self.call(INPUT, 'AEC', 'Set', {**ON, 'duplex': 'full'}), {})
         self.assertEqual(self.call(INPUT, 'AEC', 'Get'), {**ON, 'duplex': 'full'})
         self.assertTrue(self.cancels_echo())
-        self.assertEqual(self.call(DEVICE, '', 'Set'), {})
+        self.assertEqual(self.call(INPUT, 'AEC', 'Set'), {})
         self.assertFalse(self.cancels_echo())
 
     def test_follows_level_hub_and_nobody_else(self):
