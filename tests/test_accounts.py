@@ -9,6 +9,7 @@ import unittest
 
 from harness import SiteTest, eventually, main
 
+import center
 import sample
 
 
@@ -32,6 +33,13 @@ class Accounts(SiteTest):
         self.assertIn('denied', switch('true', user='nobody'))
         self.assertIn('bs true', switch('true'))
         self.assertIn('bs true', switch('false'))
+    def test_the_center_sends_a_schedule(self):
+        sample.fill(self.site)
+        with center.Center(self.site) as sender:
+            sender.states()
+            document = center.schedule([sender.add_track(b'a spot')])
+            sender.create(document).answer()
+            self.assertEqual(sender.states(), {document['id']: 'Done'})
 
     def test_apis_admit_the_web_server_and_no_stranger(self):
         for socket in (self.site.directory / 'run').glob('*/httpproxy'):

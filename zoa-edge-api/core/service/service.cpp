@@ -5,6 +5,7 @@
 #include "zoa-edge-api/core/http_server/routes.h"
 #include "zoa-edge-api/core/mqtt/trackvault_watch.h"
 #include "zoa-edge-api/resource_impls/resources.h"
+#include "zoa-edge-api/zoa_center_scheduling/mod.h"
 
 namespace zoa_edge_api {
 
@@ -57,6 +58,7 @@ Task<std::expected<void, std::string>> Service::start(base::FileDescriptor liste
   tasks_.spawn(dispatcher_.run());
   tasks_.spawn(watch_trackvault_db(mqtt_router_, store_folder, ground_.clock));
   tasks_.spawn(follow_link());
+  tasks_.spawn(zoa_center_scheduling::run(ground_.site_id, mqtt_router_, ground_.link, outgoing_));
   co_return server_.listen(http::Unix{listener.release()});
 }
 
