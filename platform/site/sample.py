@@ -57,7 +57,7 @@ def serve_center(site):
     opening, closing = WORKING_HOURS
     site.expect('cuecaster', 'PUT', '/configuration/schedules/workingHours', {
         'niceName': 'Working hours', 'owner': 'sample', 'enabled': True, 'applyTo': [],
-        'entries': {'day': {'activityIds': [], 'events': {
+        'entries': {'day': {'events': {
             'AbsoluteEvents': {'day': {'Interval': {'start': opening, 'end': closing}}}}}}})
     execute(site, 'set', 'db/allowApiCallsOverExternalMqtt', True)
 
