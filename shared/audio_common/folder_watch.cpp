@@ -35,7 +35,7 @@ std::optional<Seen> look_through(std::string_view events, std::string_view name,
 FolderWatch::FolderWatch(const asio::any_io_executor& executor, const std::string& folder, std::uint32_t events)
     : events_(executor) {
   base::FileDescriptor watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-  if (watch && ::inotify_add_watch(watch.get(), folder.c_str(), events | IN_MOVE_SELF | IN_ONLYDIR) >= 0)
+  if (watch && ::inotify_add_watch(watch.get(), folder.c_str(), events | IN_ONLYDIR) >= 0)
     events_.assign(watch.release());
   else
     failure_ = {bool(watch), std::error_code(errno, std::generic_category())};

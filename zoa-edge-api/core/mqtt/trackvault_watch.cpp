@@ -47,7 +47,7 @@ Task<> watch_trackvault_db(MqttRouter& router, std::string folder, audio_common:
   const auto executor = co_await audio_common::asio::this_coro::executor;
   // The folder may not be there yet, and a restore may put another in its place.
   for (;;) {
-    audio_common::FolderWatch watch(executor, folder, IN_CLOSE_WRITE | IN_MOVE | IN_CREATE | IN_DELETE);
+    audio_common::FolderWatch watch(executor, folder, IN_CLOSE_WRITE | IN_MOVE | IN_CREATE | IN_DELETE | IN_MOVE_SELF);
     for (;;) {
       co_await read_trackvault_db(router, folder);
       const auto seen = co_await watch.next(file_name);
