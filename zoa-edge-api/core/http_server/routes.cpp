@@ -62,9 +62,13 @@ Task<Reply> carry_out(ApiRouter& router, http::Request& request) {
 }
 
 http::Response error_response(const http::Request& request, const ResponseError& error) {
-  // Only the service's own faults are logged: the text about a body that doesn't read may quote a password.
+  // Only the service's own faults are logged: the text about a body that doesn't read may quote a password, and so may
+  // a device's answer.
+  const auto* const call = std::get_if<CallServiceError>(&error);
+  const bool quotes_a_device = call && (call->kind == ErrorKind::ProxyCgiError || !call->errors.empty());
   if (error.status() == 500)
-    audio_common::log::error(log_target, "{} {} failed: {}", request.method, request.path, error.text());
+    audio_common::log::error(log_target, "{} {} failed: {}", request.method, request.path,
+                             quotes_a_device ? "A device or the leader refused." : error.text());
   return http::json_response(error.body(), error.status());
 }
 
