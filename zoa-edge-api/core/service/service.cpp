@@ -26,25 +26,36 @@ std::vector<ResourceChange> additions(std::vector<StateEntry> entries) {
   return changes;
 }
 
+std::vector<http::Route> noting_use(std::vector<http::Route> routes, IdleTrim& trim) {
+  for (http::Route& route : routes) {
+    route.handler = [&trim, handler = std::move(route.handler)](http::Request& request) {
+      trim.note_use();
+      return handler(request);
+    };
+  }
+  return routes;
+}
+
 }  // namespace
 
 Service::Service(asio::any_io_executor executor, Ground ground)
     : executor_(executor),
       ground_(std::move(ground)),
+      trim_(executor, ground_.clock),
       leader_(executor),
       websocket_([this] { return first_message(); }),
       events_(executor, ground_.site_id, ground_.link, ground_.db, ground_.clock),
       router_(executor, all_resources(), ground_.db, ground_.checkpoints, leader_, ground_.clock,
               {.notify = std::bind_front(&WebsocketHub::push_notification, &websocket_),
                .publish = std::bind_front(&EventPublisher::publish, &events_),
-               .turn_ended = [this] { status_.look_again(); }}),
+               .turn_ended = [this] { look_again(); }}),
       status_(executor, router_, leader_, ground_.db.reader(), events_, ground_.clock),
       dispatcher_(executor, router_, async_mqtt_client::unix_connector(broker_socket),
-                  {.changed = std::bind_front(&StatusReporter::site_changed, &status_),
+                  {.changed = std::bind_front(&Service::site_changed, this),
                    .reconnected = [this] { site_may_have_changed_unheard(); }}),
       mqtt_router_(executor, ground_.link),
       outgoing_(executor, outgoing_queue_bound),
-      server_(executor, routes(router_, websocket_), ground_.clock),
+      server_(executor, noting_use(routes(router_, websocket_), trim_), ground_.clock),
       tasks_(executor),
       publishing_(executor) {}
 
@@ -54,6 +65,7 @@ Task<std::expected<void, std::string>> Service::start(base::FileDescriptor liste
   co_await read_trackvault_db(mqtt_router_, store_folder);
 
   publishing_.spawn(events_.run());
+  tasks_.spawn(trim_.run());
   tasks_.spawn(status_.run());
   tasks_.spawn(dispatcher_.run());
   tasks_.spawn(watch_trackvault_db(mqtt_router_, store_folder, ground_.clock));
@@ -97,6 +109,17 @@ void Service::link_changed(bool connected) {
   if (!connected) return;
   mqtt_router_.on_connected();
   status_.link_connected();
+  trim_.note_use();
+}
+
+void Service::site_changed(std::string_view collection) {
+  status_.site_changed(collection);
+  trim_.note_use();
+}
+
+void Service::look_again() {
+  status_.look_again();
+  trim_.note_use();
 }
 
 Task<std::vector<ResourceChange>> Service::first_message() {
@@ -113,7 +136,7 @@ Task<std::vector<ResourceChange>> Service::first_message() {
 
 // The paging sources catch up in a turn of their own; nothing else remembers what listeners were told.
 void Service::site_may_have_changed_unheard() {
-  status_.look_again();
+  look_again();
   if (websocket_.has_clients()) websocket_.push_notification(additions({volume_state(leader_.read_audio_site_data())}));
 }
 

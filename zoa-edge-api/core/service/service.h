@@ -8,6 +8,7 @@
 #include "zoa-edge-api/core/mqtt/mqtt_router.h"
 #include "zoa-edge-api/core/mqtt/outgoing_queue.h"
 #include "zoa-edge-api/core/mqtt/site_dispatcher.h"
+#include "zoa-edge-api/core/service/idle_trim.h"
 #include "zoa-edge-api/core/service/status_reporter.h"
 #include "zoa-edge-api/core/websocket/websocket_hub.h"
 
@@ -36,11 +37,14 @@ class Service {
  private:
   Task<> follow_link();
   void link_changed(bool connected);
+  void site_changed(std::string_view collection);
+  void look_again();
   Task<std::vector<ResourceChange>> first_message();
   void site_may_have_changed_unheard();
 
   audio_common::asio::any_io_executor executor_;
   Ground ground_;
+  IdleTrim trim_;
   LeaderClient leader_;
   WebsocketHub websocket_;
   EventPublisher events_;
