@@ -137,6 +137,11 @@ class Control:
         """Again, after a test has broken it."""
         self._leader.configuration.save()
 
+    def announce(self, op, path, value=None):
+        """A change that the file needn't have, behind all that was announced before."""
+        change = json.dumps({'op': op, 'path': path, 'value': value})
+        self._leader.announcer.announce(self._leader.configuration.site_id, path, change)
+
     async def announced(self):
         """Returns when the broker has taken every announcement so far."""
         await self._leader.announcer.settled()
