@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <unordered_set>
 
 #include "audio_common/logging.h"
 #include "zoa-edge-api/records/paging_kinds.h"
@@ -190,9 +191,14 @@ Result<> schedulable_selection_added(Event& event) {
 // takes only the first: the others have notifications of their own. A catch-up takes all, and keeps for the next one a
 // source whose zone it can't remove.
 Task<Result<>> forget_empty_zones(Change& change, const AudioSite& site, bool catching_up) {
+  std::unordered_set<Uuid> ours;  // most configs select nothing: no search for the zones of all those
+  for (const Row& row : change.rows.all()) {
+    if (const auto chain = walk_zone(site, row.zone_id, WalkTo::config)) ours.insert(chain->config->id);
+  }
   for (const DestinationConfig& config : site.destination_configs) {
-    const Zone* const zone = config.source_selections.empty() ? zone_using_config(site, config.id) : nullptr;
-    const auto row = zone ? change.rows.of_zone(zone->id) : std::nullopt;
+    if (!config.source_selections.empty() || !ours.contains(config.id)) continue;
+    const Zone* const zone = zone_using_config(site, config.id);
+    const auto row = change.rows.of_zone(zone->id);
     if (!row) continue;
     if (!zone->has(ZoneTag::InternalCreated)) {
       change.rows.remove(row->id);
