@@ -1,0 +1,293 @@
+"""Paging sources of every kind, as their clients, the site and the devices see them; and what others do to the site."""
+
+import collections
+import concurrent.futures
+import json
+import subprocess
+import uuid
+
+from edge import UNIT, EdgeTest, id_of
+from harness import EXTERNAL_BROKER, eventually, main
+from paging import A, B, C, EVERYWHERE, LEADING, SECRET, PagingTest, certificate, sip, source, tls
+
+from new_site import link, reference
+
+ACTIVE = 'event/zoa-dezu/pagingSourceActive'
+ECHO = 'AudioSource.A0.VerevizProcessing.EchoCancellingEnabled'
+SITE_SOURCES = {'lineIn': 'HardwareAudioInput0', 'quirnMediaClip': 'QUIRNMediaClip', 'quirnPaging': 'QUIRNAudio',
+                'quirnTalkback': 'QUIRNAudio', 'sipTalkback': 'SIP', 'sipPaging': 'SIP', 'externalRtp': 'externalRtp'}
+
+
+def add(path, value):
+    return {'op': 'add', 'path': path, 'value': value}
+
+
+def remove(path):
+    return {'op': 'remove', 'path': path}
+
+
+class Sources(PagingTest):
+    maxDiff = None
+
+    def in_site(self, id):
+        """A paging source's zone, selection and source."""
+        site = {record['id']: record for records in self.leader.site().values() for record in records}
+        zone = site[json.loads(self.rows()[id])['zone_id']]
+        selection, = (site[listed['id']] for listed in site[zone['destinationConfig']['id']]['sourceSelections'])
+        return zone, selection, site[selection['source']['id']]
+
+    def assert_no_secret_in(self, *things):
+        keys = [certificate(name)['key'].splitlines()[1] for name in ('client', 'new')]
+        files = [path.read_bytes().decode('latin-1') for path in self.folder.iterdir()]
+        for thing in *things, self.site.log(UNIT), *files:
+            self.assertFalse([secret for secret in (SECRET, *keys) if secret in str(thing)])
+
+
+class Kinds(Sources):
+    site_options = EdgeTest.site_options | {'environment': {'LOG_FILTER': 'debug'}}
+
+    def assert_plays(self, id, kind, device, **values):
+        zone, selection, played = self.in_site(id)
+        talkback = kind.endswith('Talkback')
+        self.assertEqual(played['type'], SITE_SOURCES[kind])
+        self.assertEqual({name: (played | selection | zone)[name] for name in values}, values)
+        self.assertEqual([child['id'] for child in zone['childDevices']], [device if talkback else A])
+        if kind == 'externalRtp':
+            return
+        self.assertEqual((played['device']['id'], played['class'], played['fullDuplex']), (device, 'paging', talkback))
+        state = self.device(device)
+        self.assertEqual(state['parameters']['AudioSource.A0.AudioSupport'] == 'yes', talkback or kind == 'lineIn')
+        self.assertEqual(state['parameters'][ECHO] == 'yes', talkback)
+        accounts = {(id, account['Password']) for id, state in self.leader.devices().items()
+                    for account in state['accounts'].values()}
+        self.assertEqual(accounts, {(device, SECRET)} if kind.startswith('sip') else set())
+
+    def test_each_kind_is_made_read_changed_moved_replaced_and_deleted(self):
+        for kind in SITE_SOURCES:
+            with self.subTest(kind):
+                self.start_afresh()
+                self.show_sip_sources()
+                before = self.site_picture()
+                options = ({} if kind.endswith('Talkback') else {'destinations': EVERYWHERE}) | (
+                    {'sip': sip()} if kind.startswith('sip') else {})
+                made = self.create(kind, A, 'highest', 'First', **options)
+                id, path = made['id'], f'pagingSources/{made["id"]}'
+                self.assertEqual(self.read(path), made)
+                self.assertEqual((made['type'], made['prio'], made['latency']), (kind, 4501, 'default'))
+                self.assert_plays(id, kind, A, niceName='First', prio=4501, latency='low', gainOffset=0)
+
+                values = {'niceName': 'Second', 'prio': 7, 'latency': 'normal', 'gainOffset': -1.5}
+                self.assertEqual(self.expect(200, 'PATCH', path, values), made | values)
+                self.assert_plays(id, kind, A, **values)
+
+                moved = self.expect(200, 'PATCH', path, {'options': {'deviceId': B}})
+                self.assertEqual(moved['options'].get('deviceId'), None if kind == 'externalRtp' else B)
+                self.expect(200, 'PATCH', 'pagingSources',
+                            {'defaultSoundProfile': 'none', 'defaultLatency': 'ultraLow'})
+                self.assert_plays(id, kind, B, soundProfile='none', **values)
+
+                self.assertEqual(self.expect(200, 'PUT', path, source(kind, C, 9, **options))['id'], id)
+                self.assert_plays(id, kind, C, niceName=None, prio=9, latency='ultraLow')
+
+                self.assertEqual(self.expect(200, 'DELETE', path), {'id': id, 'message': 'Paging source deleted'})
+                self.assertEqual(self.refusal('DELETE', path), (404, 'Entry not found: pagingSources'))
+                self.assertEqual(self.site_picture(), before)
+
+    def test_what_listeners_hear(self):
+        def hear(*request):
+            reply = self.api(*request).json()
+            entries = self.heard(client)
+            return reply, {entry['path'].split('/', 1)[-1]: entry.get('value') for entry in entries}
+
+        other = self.create('externalRtp', prio=50)['id']
+        with self.listen() as client:
+            client.next()
+            made, news = hear('POST', 'pagingSources', source('lineIn', prio=50))
+            id, path = made['id'], f'pagingSources/{made["id"]}'
+            self.assertEqual(news[f'instances/{id}'], made | {'active': False})
+            self.assertEqual((news[f'{A}/pagingSourceIds'], news[f'instances/{other}/prio']), ([id], 49))
+
+            _, news = hear('PATCH', path, {'prio': 'lowest', 'options': {'deviceId': B}})
+            self.assertEqual(news[f'instances/{id}'], {'prio': 48, 'options': {'deviceId': B}, 'active': False})
+            self.assertEqual([(news[device]['pagingSourceIds'], news[device]['pagingSourceAvailability']['lineIn'])
+                              for device in (A, B)], [([], True), ([id], False)])
+
+            _, news = hear('PUT', path, source('quirnPaging', B))
+            self.assertEqual((news[B]['pagingSourceIds'], news[f'{B}/pagingSourceIds']), ([id], [id]))
+            self.assertTrue(news[B]['pagingSourceAvailability']['lineIn'])
+
+            _, news = hear('DELETE', path)
+            self.assertEqual((news[B]['pagingSourceIds'], news[f'instances/{id}']), ([], None))
+            _, news = hear('PATCH', 'pagingSources', {'defaultLatency': 'normal'})
+            self.assertEqual(news, {'defaultLatency': 'normal', 'defaultSoundProfile': 'speechClarity'})
+
+    def test_sip_over_tls(self):
+        def transport(reply):
+            return reply['options']['sip']['sipAccount']['transportMode']
+
+        def assert_holds(device, reply, *names):
+            shown = [transport(reply)['clientCertificate'], *transport(reply)['serverCaCertificates']]
+            for details, name in zip(shown, names, strict=True):
+                printed = subprocess.run(['openssl', 'x509', '-noout', '-fingerprint', '-sha256'], text=True,
+                                         input=certificate(name)['certificate'], capture_output=True).stdout
+                self.assertEqual(details['sha256Fingerprint'], printed.split('=')[1].strip().replace(':', '').lower())
+            held = {id: set(state['certificates']) for id, state in self.leader.devices().items()
+                    if state['certificates']}
+            self.assertEqual(held, {device: {details['alias'] for details in shown}})
+            self.assertEqual(self.device(device)['accounts']['desk']['Certificate'], shown[0]['alias'])
+
+        self.leader.sip_delay(seconds=0.3)
+        with self.listen() as client:
+            made = self.create('sipPaging', 'auto', name='<Café & bar> ' + 'é' * 60,
+                               sip=sip(tls(), disableTcpSwitch=True),
+                               destinations={'physicalZones': [id_of('zone 0')], 'devices': []})
+            path = f'pagingSources/{made["id"]}'
+            assert_holds(C, made, 'client', 'one', 'two')  # the zone's other device is the leader
+            self.assertEqual(made['options']['sip']['sipOptions']['turnServers'],
+                             [{'server': 'turn.example', 'username': 't'}])
+            self.assertEqual([tuple(attribute.values()) for attribute in self.device(C)['sip']['Attribute']],
+                             [('AudioDirection', 'recvonly'), ('MaxCallDuration', '90'), ('DisableTCPSwitch', 'true')])
+            self.assertEqual(self.device(C)['sip']['RTPStartPort'], 4000)
+
+            self.assertEqual(self.refusal('PATCH', path, {'options': {'deviceId': B}}), (400, (
+                'Invalid parameters given: '
+                'A client certificate must be supplied since this cannot be moved to another device.')))
+            moved = self.expect(200, 'PATCH', path, {'options': {'deviceId': B, 'sip': {
+                'sipAccount': {'password': f'{SECRET} 2', 'transportMode': tls('new', None)}}}})
+            assert_holds(B, moved, 'new', 'one', 'two')
+            changed = self.expect(200, 'PATCH', path, {'options': {'sip': {
+                'sipAccount': {'transportMode': {'type': 'tls', 'serverCaCertificates': []}}}}})
+            assert_holds(B, changed, 'new')
+
+            self.leader.requests()
+            self.assertNotIn('sip', self.read('pagingSources')['instances'][0]['options'])
+            minimal = self.expect(200, 'PATCH', path, {}, {'Minimal-Response': 'yes'})
+            self.assertNotIn('sip', minimal['options'])
+            self.assertEqual([request['path'] for request in self.leader.requests()], ['/v3.0'])
+
+            self.leader.load_devices(state={B: {'accounts': {}}})
+            self.assertEqual(self.refusal('GET', path), (500, 'The underlying sip account was not found'))
+            self.expect(200, 'DELETE', path)
+            self.assertEqual(self.device(B)['certificates'], {})
+            self.assert_no_secret_in(made, moved, changed, self.heard(client))
+
+    def test_refusals_change_nothing(self):
+        self.show_sip_sources()
+        self.create('quirnPaging', B)
+        talkback, plain = (f'pagingSources/{self.create(kind)["id"]}' for kind in ('quirnTalkback', 'sipPaging'))
+        stranger, broken = str(uuid.uuid4()), tls() | {'clientCertificate': {'certificate': 'x', 'key': 'y'}}
+        taken = 'Paging source of type {} is not compatible with other configured paging sources for device: {}'
+        before = self.picture()
+        for request, status, message in [
+            (('POST', 'pagingSources', source('lineIn')), 409, taken.format('LineIn', A)),
+            (('PATCH', talkback, {'options': {'deviceId': B}}), 409, taken.format('QuirnTalkback', B)),
+            (('PUT', talkback, source('quirnPaging', B)), 409, taken.format('QuirnPaging', B)),
+            (('PATCH', talkback, {'options': {'deviceId': stranger}}), 404, f'Provided deviceId {stranger} did not'),
+            (('PATCH', talkback, {'options': {'destinations': {}, 'sip': {}}}), 400, 'sip option not allowed'),
+            (('PATCH', plain, {'options': {'sip': {'sipAccount': {'userId': 'a'}}}}), 400, 'Missing required param'),
+            (('POST', 'pagingSources', source('sipPaging', C, sip=sip(broken))), 400, 'certificate is not valid'),
+            (('POST', 'pagingSources', source('sipPaging', C, sip=sip(tls(authorities=['one'] * 11)))), 400, 'at 10'),
+            (('POST', 'pagingSources', source('sipPaging', C, sip=sip(audioCodecs=[]))), 400, 'atleast one audio'),
+            (('PATCH', 'pagingSources', {'defaultLatency': 'default'}), 400, 'unknown variant `default`'),
+        ]:
+            with self.subTest(message):
+                answered, said = self.refusal(*request)
+                self.assertEqual((answered, message in said), (status, True), said)
+                self.assertEqual(self.picture(), before)
+
+    def test_of_twenty_at_once_one_gets_the_device(self):
+        with concurrent.futures.ThreadPoolExecutor(20) as pool:
+            replies = pool.map(lambda _: self.api('POST', 'pagingSources', source('quirnTalkback')), range(20))
+        self.assertEqual(collections.Counter(reply.status for reply in replies), {201: 1, 409: 19})
+
+
+class Others(Sources):
+    def instances(self):
+        self.settle()
+        return self.read('pagingSources')['instances']
+
+    def test_a_zone_of_others_is_adopted_followed_and_forgotten(self):
+        zone, config, selection = (str(uuid.uuid4()) for _ in range(3))
+
+        def take(device):
+            return [remove(f'/sourceSelections/{id_of(f"{device} QUIRNAudio selection")}'),
+                    add(f'/sources/{id_of(f"{device} QUIRNAudio")}/class', 'paging')]
+
+        self.leader.batch(changes=take(A) + [
+            add(f'/destinationConfigs/{config}', {'sourceSelections': [reference(selection)]}),
+            add(f'/zones/{zone}', {'type': 'zone', 'tags': ['pagingSource'], 'childZones': [], 'childSinks': [],
+                                   'childDevices': [], 'destinationConfig': reference(config)}),
+            add(f'/sourceSelections/{selection}', {'source': link(f'{A} QUIRNAudio'), 'prio': 4700})])
+        adopted, = self.instances()
+        self.assertEqual((adopted['type'], adopted['prio'], adopted['options']['deviceId']), ('quirnPaging', 4700, A))
+
+        with self.listen() as client:
+            client.next()
+            self.leader.batch(changes=take(B) + [add(f'/sourceSelections/{selection}/source', link(f'{B} QUIRNAudio')),
+                                                 add(f'/zones/{zone}/childDevices', [reference(C)])])
+            path = f'pagingSources/instances/{adopted["id"]}/options/destinations/devices'
+            self.assertIn({'op': 'replace', 'path': path, 'value': [C]}, self.heard(client))
+        # What is announced late doesn't take it back.
+        self.leader.announce(op='replace', path=f'/sourceSelections/{selection}/source', value=link(f'{A} QUIRNAudio'))
+        self.leader.announce(op='remove', path=f'/zones/{zone}/niceName')
+        self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [B])
+
+        self.leader.batch(changes=[remove(f'/zones/{zone}')])
+        self.assertEqual(self.instances(), [])
+
+    def test_sources_go_with_their_zones_and_selections_also_while_the_service_is_away(self):
+        for away in False, True:
+            ids = [self.create('externalRtp', prio=prio)['id'] for prio in range(4)]
+            zones, selections, _ = zip(*map(self.in_site, ids))
+            if away:
+                self.site.stop_unit(UNIT)
+            self.leader.batch(changes=[remove(f'/zones/{zones[0]["id"]}')] + [
+                remove(f'/sourceSelections/{selection["id"]}') for selection in selections[1:3]])
+            self.leader.announced()
+            self.start()
+            eventually(lambda: self.rows().keys() & ids == {ids[3]})
+            self.assertEqual([zone for zone in zones if zone in self.leader.site()['zones']], [zones[3]])
+
+    def test_devices_come_and_go(self):
+        device = self.leader.record('devices', A) | {'id': str(uuid.uuid4())}
+        with self.listen() as client:
+            client.next()
+            self.leader.batch(changes=[add(f'/devices/{device["id"]}', device)])
+            entry, = self.heard(client)
+            self.assertEqual((entry['op'], entry['value']['pagingSourceAvailability']['lineIn']), ('add', False))
+            self.leader.announce(op='add', path='/schedulableSourceSelections/any', value={
+                'type': 't', 'tags': [], 'id': A, 'sourceSelection': link(f'{LEADING} QUIRNAudio selection')})
+            path = f'pagingSourceAvailabilities/{LEADING}/intermediaryDeviceSuitability'
+            self.assertIn({'op': 'replace', 'path': path, 'value': 'notRecommended'}, self.heard(client))
+
+    def test_the_active_state_is_retained_until_the_deletion(self):
+        def retained():
+            with self.center(f'{ACTIVE}/{id}', 'mark') as center:
+                self.site.publish(f'site/{self.site.id}/mark', 'mark', broker=EXTERNAL_BROKER)
+                return [event and json.loads(event['payload'])
+                        for _, event in iter(center.next, (f'site/{self.site.id}/mark', 'mark'))]
+
+        id = self.create('lineIn')['id']
+        with self.listen() as client:
+            client.next()
+            self.leader.set(f'/sources/{self.in_site(id)[2]["id"]}/status', {'active': True, 'inputEnabled': False})
+            self.assertEqual({entry['path'].split(id)[1]: entry['value'] for entry in self.heard(client)},
+                             {'/active': True, '/options/inputEnabled': False})
+        eventually(lambda: retained() == [{'active': True}])
+        self.expect(200, 'DELETE', f'pagingSources/{id}')
+        eventually(lambda: retained() == [])
+
+
+class Destroyed(Sources):
+    def test_accounts_and_certificates_leave_the_devices(self):
+        self.create('sipTalkback', A, sip=sip(tls()))
+        self.create('sipPaging', B, sip=sip(tls()))
+        self.leader.fault(how='refuse', path=A, count=100)
+        self.site.settings_file.unlink()
+        eventually(lambda: 'Paging source cleanup complete.' in self.site.log(UNIT))
+        self.assertIn(f'Sip account desk could not be removed on device {A}', self.site.log(UNIT))
+        self.assertEqual((self.device(B)['accounts'], self.device(B)['certificates']), ({}, {}))
+
+
+if __name__ == '__main__':
+    main()
