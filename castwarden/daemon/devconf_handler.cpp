@@ -2,6 +2,7 @@
 
 #include "castwarden/model/properties.h"
 #include "glib_support/log.h"
+#include "jansson_support/bus_text.h"
 
 namespace castwarden {
 
@@ -17,7 +18,7 @@ int DevConfHandler::answer(sd_bus_message* message) {
   const Json body =
       response ? std::move(*response) : object("code", int(response.error().code), "message", response.error().message);
   return sd_bus_reply_method_return(message, "bs", int(response.has_value()),
-                                    jansson_support::dump(body.get()).c_str());
+                                    jansson_support::dump_for_bus(body.get()).c_str());
 }
 
 bool DevConfHandler::serve(sd_bus* bus) {

@@ -4,6 +4,7 @@
 
 #include "castwarden/wirenames/tables.h"
 #include "glib_support/log.h"
+#include "jansson_support/bus_text.h"
 
 namespace castwarden {
 
@@ -64,7 +65,7 @@ std::string netrecv_configuration(const Configuration& configuration) {
   for (const SourceConfig& source : configuration.sources) set(sources, source.id.c_str(), netrecv_source(source));
   for (const SourceConfig* const source : configuration.by_prio()) append(prio, source->id);
   Json receiver = object("Sources", std::move(sources), "Prio", std::move(prio), "Clock", object("Type", "system"));
-  return dump(object(receiver_id, std::move(receiver)).get());
+  return dump_for_bus(object(receiver_id, std::move(receiver)).get());
 }
 
 std::string netsend_configuration(const Configuration& configuration) {
@@ -78,7 +79,7 @@ std::string netsend_configuration(const Configuration& configuration) {
     set(stream, "Profile", profile_name(source->latency_profile, ""));
     set(streams, source->id.c_str(), std::move(stream));
   }
-  return dump(streams.get());
+  return dump_for_bus(streams.get());
 }
 
 std::vector<std::string> read_netsend_ids(json_t* streams) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fmt/format.h>
 
+#include "jansson_support/bus_text.h"
 #include "tonecore/common/messages.h"
 
 namespace tonecore::tonectl {
@@ -28,15 +29,12 @@ int refuse(sd_bus_error* error, da_error code) {
 
 int reply(sd_bus_message* call, const Answer& answer, sd_bus_error* error) {
   if (!answer) return refuse(error, answer.error());
-  const std::string text = dump(answer->get(), JSON_COMPACT);
+  const std::string text = dump_for_bus(answer->get(), JSON_COMPACT);
   if (text.empty()) {
     syslog(LOG_ERR, "Returning success from API call with erroneous response");
     return refuse(error, DA_ERROR_INTERNAL);
   }
-  const int sent = sd_bus_reply_method_return(call, "s", text.c_str());
-  if (sent != -EINVAL) return sent;
-  // A profile's name may hold a character that JSON allows and sd-bus doesn't.
-  return sd_bus_reply_method_return(call, "s", dump(answer->get(), JSON_COMPACT | JSON_ENSURE_ASCII).c_str());
+  return sd_bus_reply_method_return(call, "s", text.c_str());
 }
 
 template <auto method>
