@@ -50,8 +50,8 @@ class Changes(PagingTest):
         self.call('Set', 'enabled', True)
         self.assertEqual(self.desk()['owner'], 'castwarden')
         hall = self.add('Hall', 6000, srtpKey=KEY)['data']['id']
-        self.add('Yard', 6002, prio=1)
-        self.assertEqual(self.ranked(), ['Yard', 'Hall'])
+        self.add('Yard\ufffe', 6002, prio=1)  # JSON takes this character, the bus doesn't
+        self.assertEqual(self.ranked(), ['Yard\ufffe', 'Hall'])
         self.assertEqual(stat.S_IMODE(self.file.stat().st_mode), 0o600)
 
         self.site.fault('RecvSet', reply='{"error": "No."}', times=1)
@@ -64,7 +64,7 @@ class Changes(PagingTest):
         self.site.stop_unit(UNIT)
         self.assertTrue(self.call('Get', 'enabled')['data'])
         self.site.run('umount', '/etc/vereviz/castwarden')
-        self.assertEqual((self.ranked(), self.desk()['owner']), (['Yard', 'Hall'], 'castwarden'))
+        self.assertEqual((self.ranked(), self.desk()['owner']), (['Yard\ufffe', 'Hall'], 'castwarden'))
 
         # A call starts it, and a routing service that is late is waited for.
         self.site.stop_unit(UNIT)
@@ -115,6 +115,21 @@ class Streams(PagingTest):
         self.desk('set_status', 'SIP-1', 'PAUSED')
         eventually(lambda: len(self.site.calls('SetBusy')) == 2)
         self.site.stop_unit(UNIT)
+        eventually(lambda: self.site.calls('SetAvailable'))
+
+
+class Disabled(PagingTest):
+    def test_what_happened_meanwhile_counts_once_it_is_enabled_again(self):
+        self.desk('create_stream', 'SIP-0')
+        self.call('Set', 'enabled', True)
+        self.desk('set_status', 'SIP-0', 'PAUSED')
+        eventually(lambda: self.site.calls('SetBusy'))
+        self.call('Set', 'enabled', False)
+        self.desk('set_status', 'SIP-0', 'IDLE')
+        self.call('Get')
+        self.assertEqual(self.events('event'), [('SIP', 'Muted')])
+        self.call('Set', 'enabled', True)
+        self.assertEqual(self.events('event'), [('SIP', 'Muted'), ('SIP', 'Inactive')])
         eventually(lambda: self.site.calls('SetAvailable'))
 
 

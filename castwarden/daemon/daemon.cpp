@@ -44,7 +44,7 @@ class Daemon {
   }
 
   void follow_configuration() {
-    streams_->follow_sip_source();
+    streams_->follow_configuration();
     if (controller_->configuration().enabled)
       exit_timer_ = {};
     else if (!exit_timer_)

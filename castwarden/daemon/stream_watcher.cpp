@@ -49,16 +49,21 @@ bool StreamWatcher::subscribe() {
   return true;
 }
 
-void StreamWatcher::follow_sip_source() {
+void StreamWatcher::follow_configuration() {
+  const bool connected = follow_sip_source();
+  // Or a page that ended meanwhile would stay active, and the device busy.
+  const bool catches_up = controller_.configuration().enabled && std::exchange(ignored_reports_, false);
+  if (!connected && !catches_up) return;
+  if (const auto report = mixdesk_.receive_status()) apply_status(report->c_str());
+}
+
+bool StreamWatcher::follow_sip_source() {
   const SourceConfig* const source = controller_.configuration().first_of(sip_family);
   const std::string id = source ? source->id : "";
-  if (std::exchange(sip_id_, id) == id) return;
-  if (!source) {
-    log_info("Lost connection to sipd");
-    return sip_.forget();
-  }
-  log_info("Got connection to sipd");
-  if (const auto report = mixdesk_.receive_status()) apply_status(report->c_str());
+  if (std::exchange(sip_id_, id) == id) return false;
+  log_info("{} connection to sipd", source ? "Got" : "Lost");
+  if (!source) sip_.forget();
+  return source != nullptr;
 }
 
 void StreamWatcher::on_create(sd_bus_message*) { controller_.on_send_stream_created(); }
@@ -70,7 +75,10 @@ void StreamWatcher::on_remove(sd_bus_message* signal) {
 }
 
 void StreamWatcher::on_status_update(sd_bus_message* signal) {
-  if (!controller_.configuration().enabled) return;
+  if (!controller_.configuration().enabled) {
+    ignored_reports_ = true;
+    return;
+  }
   const auto report = text_of(signal);
   if (!report) return log_warning("Failed to read dbus message for StatusUpdate: {}", report.error());
   apply_status(*report);

@@ -17,10 +17,11 @@ class StreamWatcher {
   ~StreamWatcher();
 
   bool subscribe();
-  // After every change of the list, and once at the start.
-  void follow_sip_source();
+  // After every change of the list or the switch, and once at the start.
+  void follow_configuration();
 
  private:
+  bool follow_sip_source();  // true when the SIP service has just connected
   void on_status_update(sd_bus_message* signal);
   void on_create(sd_bus_message* signal);
   void on_remove(sd_bus_message* signal);
@@ -32,6 +33,7 @@ class StreamWatcher {
   MixDeskHandler& mixdesk_;
   SipHandler sip_;
   std::optional<std::string> sip_id_;  // none before the first look; empty while there is no SIP source
+  bool ignored_reports_ = false;       // while the controller was disabled
   std::vector<std::unique_ptr<sd_bus_support::OwnerMatch>> matches_;
 };
 

@@ -182,8 +182,9 @@ void Configuration::sync_internal_sources(std::span<const std::string> stream_id
 }
 
 void Configuration::remove_sip_source(std::string_view stream_id) {
+  const auto is_sip = [](const SourceConfig& any) { return any.internal() && any.id.contains(sip_family.name); };
   const SourceConfig* source = find_exactly(stream_id);
-  if (!source) source = first(sources, [](const SourceConfig& any) { return any.id.contains(sip_family.name); });
+  if (!source || !is_sip(*source)) source = first(sources, is_sip);
   if (source) erase(*source);
 }
 

@@ -24,8 +24,8 @@ struct Configuration {
   std::vector<SourceConfig> sources;  // in the file's order; new ones come last
 
   SourceConfig* find_exactly(std::string_view id);
-  const SourceConfig* find_source(
-      std::string_view id) const;  // by its exact id, else an Internal source by its public id
+  // By its exact id, else an Internal source by its public id.
+  const SourceConfig* find_source(std::string_view id) const;
   const SourceConfig* first_of(const Family& family) const;
   std::vector<const SourceConfig*> by_prio() const;
 
@@ -50,7 +50,7 @@ struct Configuration {
   // Adds an Internal source for each of the routing service's send streams that has a family; SIP's goes when it has
   // none.
   void sync_internal_sources(std::span<const std::string> stream_ids);
-  // The one of that stream, or else the first whose id contains "SIP".
+  // The Internal source of that stream, or else the first one whose id contains "SIP".
   void remove_sip_source(std::string_view stream_id = {});
 
  private:

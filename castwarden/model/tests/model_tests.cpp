@@ -142,6 +142,14 @@ TEST(Configuration, PriosStayOneToCount) {
   EXPECT_TRUE(list.validate());
 }
 
+TEST(Configuration, AnOperatorsSourceOutlastsTheSipStreamWhateverItsId) {
+  Configuration list = sample();
+  list.sources.front().id = "Hall-SIP";
+  list.remove_sip_source("Hall-SIP");
+  list.sync_internal_sources(std::array<std::string, 1>{"Other"});
+  EXPECT_EQ(ranks(list), "1A 2B ");
+}
+
 TEST(ConfigurationFile, OneWrittenByHandIsPutInOrderOrRefused) {
   const auto source = [](const char* label, const std::string& more) {
     return fmt::format(R"({{"label": "{}", "ipAddress": "239.1.1.1", "port": 6000, {}}})", label, more);
