@@ -75,7 +75,8 @@ class RecorderTest(SiteTest):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
-        cls.entered = cls.site.entered('env', 'LD_LIBRARY_PATH=/run/build/lib:/run/build/lib/video:/run/readers')
+        cls.entered = cls.site.entered('env', '-u', 'LD_PRELOAD',  # no sound card is needed
+                                       'LD_LIBRARY_PATH=/run/build/lib:/run/build/lib/video:/run/readers')
 
     @classmethod
     @functools.cache

@@ -40,6 +40,11 @@ class Accounts(SiteTest):
             document = center.schedule([sender.add_track(b'a spot')])
             sender.create(document).answer()
             self.assertEqual(sender.states(), {document['id']: 'Done'})
+    def test_the_recorder_becomes_its_own_user(self):
+        for options in [], ['-d', 'cloud'], ['-u', 'clip']:
+            code, said = self.site.run('record', '0.2', *options)
+            self.assertEqual((code, 'warning' in said, 'Ending recording' in said), (0, False, True), said)
+        self.assertEqual([len(found['segments']) for found in self.site.service('recordings', 'stored')], [1, 1])
 
     def test_apis_admit_the_web_server_and_no_stranger(self):
         for socket in (self.site.directory / 'run').glob('*/httpproxy'):

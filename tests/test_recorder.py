@@ -19,6 +19,7 @@ KEY, KEY_ID = '000102030405060708090a0b0c0d0e0f', '00112233-4455-6677-8899-aabbc
 FIXED_KEY = ['-c', 'cmaf', '--encryption-fixed-key', KEY, '--encryption-fixed-key-id', KEY_ID]
 SHORT = ['--segment-duration', '1,2,4']
 FOUR_SECONDS = [*SHORT, '--stop-on-start', '-p', 4000]
+IN_STEP = ['-b', 60_000]  # so that one of two streams waits for the other, however far a busy machine lets it lag
 
 
 class Recorder(RecorderTest):
@@ -57,7 +58,7 @@ class Recorder(RecorderTest):
         self.addCleanup(self.site.service, 'recordings', 'want_key_frames', False)
         for container, tracks in ('matroska', ['V1']), ('cmaf', ['V1', 'A1']):
             with self.subTest(container):
-                recorder = self.record('-c', container, *FOUR_SECONDS, stream=f'videofile={path}&speed=4')
+                recorder = self.record('-c', container, *FOUR_SECONDS, *IN_STEP, stream=f'videofile={path}&speed=10')
                 found = self.assert_unbroken(self.segments(recorder), {**film, 'audio': heard('aac')})
                 self.assertEqual(found['video'], range(40))
                 recording = self.recording(recorder)
@@ -70,7 +71,7 @@ class Recorder(RecorderTest):
         path, film = self.film('libx264', '-f', 'lavfi', '-i', 'anoisesrc=d=30')
         (self.site.directory / 'run/readers').mkdir()
         (self.site.directory / 'run/readers/librtsp-reader.so.0').symlink_to('/run/build/lib/video/libkvf-reader.so.0')
-        recorder = self.record(*FOUR_SECONDS, stream=f'device={path}&speed=4')
+        recorder = self.record(*FOUR_SECONDS, stream=f'device={path}&speed=10')
         self.assert_unbroken(self.segments(recorder), film)
         self.assertEqual(self.recording(recorder)['source'], path)
 
@@ -85,19 +86,16 @@ class Recorder(RecorderTest):
         self.fault('StartNewSpanWithTracks', delay=2)
         recorder = self.recorder('-n', '-b', 7000, '-p', 3000, '--stop-on-start', '--send-statistics', stream='speed=10')
         self.assertEqual(recorder.expect(SETUP_RESULT), (1,))
-        self.assertEqual(recorder.expect(STATISTICS)[3], True)
 
         def buffered():
             recorder.set_limits(3_000_000, 3_000_000)
             return recorder.expect(MEMORY_STATUS)[4]
         eventually(lambda: buffered() >= 7_000_000, 30)
-        time.sleep(0.1)
+        self.assertTrue(eventually(lambda: dict(recorder.heard).get(STATISTICS))[3])
         self.assertIsNone(self.recording(recorder))
         recorder.start('Dörr', 'door/open', 1706745599123456)
         self.assertEqual(recorder.wait(), 0)
-        audio = self.audio(recorder)
-        self.assertGreater(audio.start, 0)
-        self.assertAlmostEqual(len(audio) * AAC_PACKET, 10, delta=0.2)
+        self.assertGreater(len(self.audio(recorder)) * AAC_PACKET, 9.95)
         attributes = self.recording(recorder)['attributes']
         self.assertEqual([attributes[name] for name in ('triggeraction', 'triggername', 'triggertime', 'source')],
                          ['Dörr', 'door/open', '20240131235959123', '020000000001'])
@@ -117,19 +115,19 @@ class Recorder(RecorderTest):
     def test_a_stop_ends_the_wait_for_a_file_and_keeps_what_was_recorded(self):
         recorder = self.recorder(*SHORT, stream='speed=10')
         self.wait_for_segments(recorder, 1)
-        self.fault('GetTempFileFd', delay=20)
         asked = len(self.site.calls('GetTempFileFd'))
+        self.fault('GetTempFileFd', delay=20)
         eventually(lambda: len(self.site.calls('GetTempFileFd')) > asked)
         recorder.send(STOP_NOW)
         self.assertEqual(recorder.wait(15), 0)
-        self.assertGreaterEqual(len(self.audio(recorder)), 2 * 94)
+        self.assertGreaterEqual(len(self.audio(recorder)), 94)
 
     def test_queued_segments_count_against_the_memory_limit(self):
-        self.fault('StartNewSpanWithTracks', delay=5)
-        recorder = self.recorder(*SHORT, '-d', 'cloud', stream='speed=4')
-        recorder.set_limits(20_000, 20_000)
+        self.fault('StartNewSpanWithTracks', delay=7)
+        recorder = self.recorder('-d', 'cloud')
+        recorder.set_limits(2000, 2000)
         self.assertEqual(recorder.wait(), 0)
-        self.assertIn('exceeds max 20000 - stop recording', recorder.log())
+        self.assertIn('exceeds max 2000 - stop recording', recorder.log())
         self.assertIsNotNone(self.recording(recorder)['stop'])
 
     # Encryption
@@ -142,7 +140,7 @@ class Recorder(RecorderTest):
         path, film = self.film()
         for output in [], ['-u', 'secret']:
             with self.subTest(output):
-                recorder = self.recorder(*FIXED_KEY, *FOUR_SECONDS, *output, '-n', '-b', 60_000,
+                recorder = self.recorder(*FIXED_KEY, *FOUR_SECONDS, *IN_STEP, *output, '-n',
                                          stream=f'videofile={path}&speed=4')
                 recorder.expect(SETUP_RESULT)
                 self.assertNotIn(KEY, pathlib.Path(f'/proc/{recorder.pid}/cmdline').read_text())

@@ -1,6 +1,7 @@
 // One recording, from the command line to the exit status.
 #include <atomic>
 #include <csignal>
+#include <glib-unix.h>
 #include <sys/stat.h>
 
 #include "base/at_end.h"
@@ -30,7 +31,7 @@ Outcome refuse(ExitStatus status, fmt::format_string<T...> format, T&&... values
 class Program final : Commands {
  public:
   Program();
-  ~Program() { readers_.stop(); }
+  ~Program();
 
   ExitStatus run(int argc, char** argv);
 
@@ -79,6 +80,18 @@ Program::Program()
                                                    stop_.stop_without_post_duration();
                                                  })),
       on_start_signal_(glib_support::on_unix_signal(SIGUSR1, [this] { start(std::nullopt); })) {}
+
+Program::~Program() {
+  readers_.stop();
+  // A signal that comes too late is not to take the exit status away: GLib catches it as long as any source wants it.
+  const auto keep_catching = [](int number) {
+    g_unix_signal_add(
+        number, [](void*) -> gboolean { return G_SOURCE_REMOVE; }, nullptr);
+  };
+  if (on_interrupt_) keep_catching(SIGINT);
+  if (on_terminate_) keep_catching(SIGTERM);
+  keep_catching(SIGUSR1);
+}
 
 ExitStatus Program::run(int argc, char** argv) {
   if (auto parsed = options_.parse(argc, argv); !parsed) {
@@ -155,6 +168,7 @@ Outcome Program::start_streams() {
       &buffer_.emplace(parameters_.pre_duration_ms * std::int64_t{1000}, options_.max_buf_size,
                        parameters_.stream_count, parameters_.pre_buffering, parameters_.mem_ctrl);
   const Outcome started = readers_.start_streams(parameters_);
+  // A test of the streams ends here, with success.
   return started && options_.stream_test ? std::unexpected(ExitStatus::Done) : started;
 }
 
