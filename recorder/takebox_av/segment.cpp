@@ -80,7 +80,8 @@ bool Segment::open_file(const Description& description, const std::string& path)
   base::FileDescriptor descriptor(path.starts_with("fd:")
                                       ? fcntl(std::atoi(path.c_str() + 3), F_DUPFD_CLOEXEC, 0)
                                       : open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
-  auto file = descriptor ? SegmentFile::open(std::move(descriptor), parameters_.is_cmaf, std::move(encryptor))
+  auto file = descriptor ? SegmentFile::open(std::move(descriptor), parameters_.is_cmaf, std::move(encryptor),
+                                             description.stage)
                          : std::unexpected(AVERROR(errno));
   if (!file) {
     log_warning("Could not open output '{}'. Error: '{}'", url_, error_text(file.error()));

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/owned.h"
 #include "recorder/readers/readerkit/packet.h"
@@ -28,6 +29,7 @@ class Segment {
     std::uint64_t number;  // from 1
     std::int64_t start;    // microseconds since the epoch
     encryption_data* encryption;
+    std::vector<std::uint8_t>& stage;  // see SegmentFile
   };
 
   // Writes the header. In CMAF `first` is given the segment's wall-clock time.

@@ -65,23 +65,30 @@ std::optional<NalLayout> nal_layout(const Box& entry) {
 SegmentEncryptor::SegmentEncryptor(SampleCipher cipher, const Key& key_id, Bytes pssh_boxes)
     : cipher_(std::move(cipher)), key_id_(key_id), pssh_boxes_(std::move(pssh_boxes)) {}
 
-std::expected<Bytes, std::string> SegmentEncryptor::encrypt(std::span<std::uint8_t> clear, std::uint64_t position) try {
-  Bytes out;
-  out.reserve(clear.size() + clear.size() / 8 + pssh_boxes_.size());
+std::expected<void, std::string> SegmentEncryptor::encrypt(std::span<std::uint8_t> clear, std::uint64_t position,
+                                                           const Write& write) try {
+  Bytes out;  // all but the samples, which are not worth a copy
   BoxWriter writer(out);
   std::vector<std::pair<std::size_t, std::size_t>>
       indexes;  // place and size in `out` of those that await their fragment
   const std::vector<Box> boxes = boxes_in(clear);
   for (auto box = boxes.begin(); box != boxes.end(); ++box) {
     if (box->type == "moov") {
+      const std::size_t before = out.size();
       write_header_box(*box, writer);
+      growth_ += out.size() - before - box->whole.size();
     } else if (box->type == "moof") {
       const Box& moof = *box;
       if (++box == boxes.end() || box->type != "mdat") throw UnfitBox("a fragment has no samples");
-      moved_to_[position + (moof.whole.data() - clear.data())] = position + growth_ + out.size();
+      const std::uint64_t moof_position = position + (moof.whole.data() - clear.data());
+      moved_to_[moof_position] = moof_position + growth_;
       const std::uint32_t growth = write_fragment(moof, *box, out);
       for (auto [at, size] : indexes) lengthen_reference(box_in(Fields(out).part(at, size), "sidx"), growth);
       indexes.clear();
+      growth_ += growth;
+      write(out);
+      write(box->whole);
+      out.clear();
     } else {
       if (box->type == "mdat") throw UnfitBox("samples outside a fragment");
       if (box->type == "mfra") mend_random_access(*box);
@@ -89,8 +96,8 @@ std::expected<Bytes, std::string> SegmentEncryptor::encrypt(std::span<std::uint8
       writer.bytes(box->whole);
     }
   }
-  growth_ += out.size() - clear.size();
-  return out;
+  write(out);
+  return {};
 } catch (const std::runtime_error& error) {
   return std::unexpected(error.what());
 }
@@ -153,7 +160,6 @@ std::uint32_t SegmentEncryptor::write_fragment(const Box& moof, const Box& mdat,
   if (encrypted != mdat.body.size()) throw UnfitBox("a fragment holds more than its samples");
   const std::uint32_t growth = out.size() - moof_at - moof.whole.size();
   move_runs(box_in(Fields(out).from(moof_at), "moof"), growth);
-  writer.bytes(mdat.whole);
   return growth;
 }
 

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -21,7 +22,8 @@ class SegmentEncryptor {
 
   // `clear` holds whole boxes, a fragment together with its index; it is used up. `position` is where the muxer
   // believes it to lie in the file.
-  std::expected<Bytes, std::string> encrypt(std::span<std::uint8_t> clear, std::uint64_t position);
+  using Write = std::function<void(std::span<const std::uint8_t>)>;
+  std::expected<void, std::string> encrypt(std::span<std::uint8_t> clear, std::uint64_t position, const Write& write);
 
  private:
   struct Track {
@@ -31,7 +33,7 @@ class SegmentEncryptor {
 
   void write_header_box(const Box& box, BoxWriter& out);
   void write_sample_entry(const Box& entry, BoxWriter& out);
-  // Returns by how much the fragment grew.
+  // The new "moof"; the samples are encrypted where they lie. Returns by how much it grew.
   std::uint32_t write_fragment(const Box& moof, const Box& mdat, Bytes& out);
   std::size_t write_track_fragment(const Box& traf, const Box& moof, const Box& mdat, std::size_t moof_at, Bytes& out);
   void mend_random_access(const Box& mfra) const;

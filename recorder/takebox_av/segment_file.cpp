@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <utility>
 
+#include "base/at_end.h"
 #include "base/c_function.h"
 #include "base/files.h"
 #include "recorder/takebox_av/log.h"
@@ -15,19 +16,23 @@ extern "C" {
 
 namespace recorder {
 
+constexpr std::size_t largest_kept_stage = 1 << 20;
+
 void SegmentFile::free_io(AVIOContext* io) {
   av_free(io->buffer);
   avio_context_free(&io);
 }
 
 std::expected<std::unique_ptr<SegmentFile>, int> SegmentFile::open(base::FileDescriptor file, bool fragmented,
-                                                                   std::optional<SegmentEncryptor> encryptor) {
+                                                                   std::optional<SegmentEncryptor> encryptor,
+                                                                   Bytes& stage) {
   std::unique_ptr<SegmentFile> self(new SegmentFile);
   const off_t offset = lseek(file.get(), 0, SEEK_CUR);
   self->seekable_ = offset >= 0 && !(fcntl(file.get(), F_GETFL) & O_APPEND);
   self->begin_ = self->position_ = self->end_ = self->seekable_ ? offset : 0;
   self->file_ = std::move(file);
-  if (encryptor || (fragmented && !self->seekable_)) self->stage_ = Stage{{}, self->begin_, self->begin_};
+  if (encryptor || (fragmented && !self->seekable_)) self->stage_.emplace(Stage{stage, self->begin_, self->begin_});
+  stage.clear();
   self->encryptor_ = std::move(encryptor);
 
   constexpr int buffer_size = 64 << 10;
@@ -73,11 +78,15 @@ int SegmentFile::settle() {
   if (!error_) error_ = io_->error;
   if (error_ || !stage_ || stage_->bytes.empty()) return error_;
 
-  Bytes bytes = std::exchange(stage_->bytes, {});
+  Bytes& bytes = stage_->bytes;
+  const base::AtEnd empty([&] {
+    bytes.clear();
+    if (bytes.capacity() > largest_kept_stage) bytes.shrink_to_fit();
+  });
   const std::int64_t position = std::exchange(stage_->begin, stage_->begin + bytes.size());
   if (!encryptor_) return write_to_file(bytes);
-  const auto encrypted = encryptor_->encrypt(bytes, position);
-  if (encrypted) return write_to_file(*encrypted);
+  const auto encrypted = encryptor_->encrypt(bytes, position, [this](auto piece) { write_to_file(piece); });
+  if (encrypted) return error_;
   log_error("Failed to encrypt segment: {}", encrypted.error());
   return error_ = AVERROR_INVALIDDATA;
 }

@@ -18,8 +18,9 @@ namespace recorder {
 class SegmentFile {
  public:
   // `fragmented`: the muxer never goes back into what one of its calls has finished; an encryptor needs that.
+  // `stage` is room that serves one segment after the other: fresh pages for each would cost more than the cipher.
   static std::expected<std::unique_ptr<SegmentFile>, int> open(base::FileDescriptor file, bool fragmented,
-                                                               std::optional<SegmentEncryptor> encryptor);
+                                                               std::optional<SegmentEncryptor> encryptor, Bytes& stage);
 
   AVIOContext* io() const { return io_.get(); }
 
@@ -46,7 +47,7 @@ class SegmentFile {
 
   // What must not reach the file as it is, or what the muxer could not mend there, waits here until settle().
   struct Stage {
-    Bytes bytes;
+    Bytes& bytes;
     std::int64_t begin, position;  // as the muxer counts
   };
   std::optional<Stage> stage_;

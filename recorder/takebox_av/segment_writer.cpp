@@ -59,8 +59,8 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
   gboolean is_descriptor = false;
   const Text file_name(output_.get_segment_filename(&output_, client_id_, &is_descriptor));
   segment_ = Segment::begin(
-      parameters_, {file_name.get(), is_descriptor != 0, video_, audio_, ++segment_count_, start_time_, encryption_},
-      first);
+      parameters_,
+      {file_name.get(), is_descriptor != 0, video_, audio_, ++segment_count_, start_time_, encryption_, stage_}, first);
   return segment_ != nullptr;
 }
 
