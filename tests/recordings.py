@@ -30,7 +30,7 @@ def probe(content, key=None):
         file.write(content)
         file.flush()
         judged = subprocess.run(['ffprobe', '-v', 'error', *(['-decryption_key', key] if key else []), '-of', 'json',
-                                 '-show_data_hash', 'md5', '-show_entries', 'packet=codec_type,dts_time,pts_time,data_hash',
+                                 '-show_data_hash', 'md5', '-show_entries', 'packet=codec_type,pts_time,data_hash',
                                  file.name], capture_output=True, text=True)
     assert judged.returncode == 0 and not judged.stderr, judged.stderr
     streams = collections.defaultdict(list)
@@ -129,7 +129,7 @@ class RecorderTest(SiteTest):
         for kind, digests in found.items():
             self.assertTrue(digests[0] in sources[kind], f'the first {kind} packet was never sent')
             first = sources[kind].index(digests[0])
-            self.assertTrue(digests == list(itertools.islice(itertools.cycle(sources[kind]), first, first + len(digests))),
-                            f'{kind} is broken')
+            sent = itertools.islice(itertools.cycle(sources[kind]), first, first + len(digests))
+            self.assertTrue(digests == list(sent), f'{kind} is broken')
             stretches[kind] = range(first, first + len(digests))
         return stretches

@@ -84,7 +84,8 @@ class Recorder(RecorderTest):
     def test_pre_and_post_duration_have_no_hole_while_the_receiver_is_slow(self):
         self.fault('GetTempFileFd', delay=1, times=1)  # ten seconds of sound
         self.fault('StartNewSpanWithTracks', delay=2)
-        recorder = self.recorder('-n', '-b', 7000, '-p', 3000, '--stop-on-start', '--send-statistics', stream='speed=10')
+        recorder = self.recorder('-n', '-b', 7000, '-p', 3000, '--stop-on-start', '--send-statistics',
+                                 stream='speed=10')
         self.assertEqual(recorder.expect(SETUP_RESULT), (1,))
 
         def buffered():
@@ -171,7 +172,8 @@ class Recorder(RecorderTest):
         for segment in segments:
             moov, = (box for kind, _, box in boxes(segment) if kind == 'moov')
             common, own = (box for kind, _, box in boxes(moov[8:]) if kind == 'pssh')
-            self.assertEqual((common[12:16].hex(), own[12:16].hex(), common[32:48]), ('1077efec', 'ca774354', own[32:48]))
+            self.assertEqual((common[12:16].hex(), own[12:16].hex()), ('1077efec', 'ca774354'))
+            self.assertEqual(common[32:48], own[32:48])  # the key's id
             fields, at = [], 56
             while at < len(own):
                 size, = struct.unpack_from('>I', own, at)
@@ -216,7 +218,7 @@ class Recorder(RecorderTest):
         self.assertEqual(self.segments(self.record('-c', 'mp4', stream='audiocodec=mulaw')), [])
         self.assertEqual(self.segments(self.record('-c', 'cmaf', '--encryption-cert', 'none')), [])
 
-        self.site.run('sh', '-c', 'mkdir /run/recordings/small && mount -t tmpfs -o size=40k none /run/recordings/small')
+        self.site.run('mount', '--mkdir', '-t', 'tmpfs', '-o', 'size=40k', 'none', '/run/recordings/small')
         for container in 'matroska', 'mp4', 'cmaf':
             with self.subTest(container):
                 recorder = self.record('-s', 'small', '-c', container, stream='speed=0&packets=600')

@@ -41,8 +41,8 @@ def start_payload(event, trigger, time_us):
 class Recorder:
     """A takebox_av process and the manager's ends of its FIFOs.
 
-    `stream`: further stream options. `entered`: the words that bring a command into a site. `log`: whether its output is
-    kept for `log()`, or goes where this process's does."""
+    `stream`: further stream options. `entered`: the words that bring a command into a site. `log`: whether its output
+    is kept for `log()`, or goes where this process's does."""
 
     def __init__(self, *options, stream='', entered=(), switch_user=False, log=True):
         self.id = time.strftime('%Y%m%d_%H%M%S_', time.gmtime()) + f'{secrets.token_hex(2)}_{secrets.token_hex(6)}'
