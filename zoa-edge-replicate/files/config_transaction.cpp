@@ -23,6 +23,7 @@ namespace {
 
 constexpr const char* archive_path = "/etc/vereviz/zoa-edge-replicate/conf_backup.tar.zst";
 constexpr const char* partial_path = "/etc/vereviz/zoa-edge-replicate/conf_backup.tar.zst.partial";
+constexpr const char* reserve_path = "/etc/vereviz/zoa-edge-replicate/room_for_revert";
 
 template <class... Arguments>
 bool warn(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
@@ -88,9 +89,23 @@ void remove_partial_archive() {
   if (config_transaction_partial_file_exists() && remove_file_if_exists(partial_path)) flush();
 }
 
+// The room of the old files is given up when they are replaced. Whatever stays after a revert could take it: "static/",
+// or another program's files. A file of the same size keeps it.
+bool reserve_room_for_revert() {
+  off_t size = 0;
+  for (const std::string& path : get_transaction_files()) {
+    struct stat status;
+    if (::stat(path.c_str(), &status) == 0) size += status.st_size + status.st_blksize;
+  }
+  if (size == 0) return true;
+  const FileDescriptor reserve(::open(reserve_path, O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  const int error = reserve ? ::posix_fallocate(reserve.get(), 0, size) : errno;
+  return error == 0 || warn("Could not keep room for a revert: {}", std::generic_category().message(error));
+}
+
 // The instant at which a transaction ends: all that the site now consists of must be on the disk before it.
 bool remove_archive() {
-  if (!flush() || !remove_file_if_exists(archive_path)) return false;
+  if (!remove_file_if_exists(reserve_path) || !flush() || !remove_file_if_exists(archive_path)) return false;
   flush();
   return true;
 }
@@ -105,7 +120,7 @@ bool begin() {
     remove_partial_archive();
     return false;
   }
-  if (flush() && content_stash_blocking()) return true;
+  if (reserve_room_for_revert() && flush() && content_stash_blocking()) return true;
   if (content_replace_from_stash_blocking()) remove_archive();
   return false;
 }
@@ -158,6 +173,7 @@ bool extract_archive() {
 bool revert() {
   if (!config_transaction_file_exists()) return true;
   std::ranges::for_each(get_transaction_files(), remove_unfinished_file_beside);
+  remove_file_if_exists(reserve_path);
   return remove_files(get_files_to_delete_on_revert()) && content_make_room_for_stash_blocking() && extract_archive() &&
          content_replace_from_stash_blocking() && remove_archive();
 }

@@ -126,7 +126,7 @@ Restore::Status Restore::read_archive() {
     return static_cast<Restore*>(self)->next_data(data);
   };
   if (archive_read_open(reader, this, nullptr, read, nullptr) != ARCHIVE_OK) {
-    log_warning("archive_read_open(): {}", error_text(reader));
+    if (status() == Status::Running) log_warning("archive_read_open(): {}", error_text(reader));
     return Status::ArchiveError;
   }
   while (status() == Status::Running) {

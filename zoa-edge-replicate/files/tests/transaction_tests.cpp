@@ -90,6 +90,17 @@ TEST_F(Transaction, ADiskThatFillsUpLosesNothing) {
   }
 }
 
+TEST_F(Transaction, TheRevertHasRoomWhateverHasFilledTheDisk) {
+  write("/etc/vereviz/trackvault/db.json", std::string(500000, 'd'));
+  Snapshot expected = snapshot();
+  limit_flash(2 << 20);
+  ASSERT_TRUE(replace_site());
+  write("/etc/filler", std::string(2 << 20, 'f'));
+  EXPECT_TRUE(perform(Revert));
+  fs::remove("/etc/filler");
+  EXPECT_TRUE(snapshot() == expected);
+}
+
 TEST_F(Transaction, ASecondBeginTouchesNothing) {
   ASSERT_TRUE(replace_site());
   const Snapshot open = snapshot();
