@@ -54,21 +54,22 @@ class Site:
     `units`, `path`: folders of further units (with their own sysusers.d/ and tmpfiles.d/), and further programs for /usr/bin.
     `settings`: what differs in the site's settings.json; None for a device without a site.
     `port`: where a browser reaches the device's web server.
+    `https`: the web server's port for other devices; see members.py.
     `accounts`: for root only; every unit runs under its own account, and modes and bus policies are in force."""
 
     def __init__(self, directory=None, programs=None, units=(), path=(), settings=(), port=None, environment=(),
-                 build=None, accounts=False):
+                 build=None, accounts=False, https=None):
         self._keep = directory is not None
         self.directory = pathlib.Path(directory or tempfile.mkdtemp(prefix='site-')).resolve()
         self.build = pathlib.Path(build or os.environ.get('SITE_BUILD') or SOURCE / 'build/release').resolve()
         self._settings = None if settings is None else dict(settings)
-        self._machine, self._lock = None, None
+        self._machine, self._lock, self.https = None, None, https
         passed_on = {name: os.environ[name] for name in PASSED_ON if name in os.environ}
         self._arguments = {
             'directory': str(self.directory), 'build': str(self.build), 'programs': programs, 'port': port,
             'units': [str(pathlib.Path(folder).resolve()) for folder in units],
             'path': [str(pathlib.Path(program).resolve()) for program in path], 'accounts': accounts,
-            'environment': {**passed_on, **dict(environment)},
+            'environment': {**passed_on, **dict(environment)}, 'https': https,
         }
 
     def __enter__(self):

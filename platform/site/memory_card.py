@@ -54,6 +54,7 @@ class MemoryCard:
             self._folder.mkdir(exist_ok=True)
             mount('none', self._folder, 'tmpfs', options=f'size={megabytes}m')
         bind(self._folder, SLOT)
+        self._share(SLOT)
         self._in = True
         self._tell(DiskAvailable='Yes', DiskRemoved='No', DiskStatus='OK')
 
@@ -66,15 +67,19 @@ class MemoryCard:
     def _tell(self, **state):
         self._events.send({'EventName': 'StorageStatus', 'DiskID': 'SD_DISK', **state})
 
+    @staticmethod
+    def _share(*folders):
+        """Every account of the group "storage" may write there."""
+        for folder in folders:
+            os.chown(folder, -1, accounts.group_id('storage'))
+            folder.chmod(0o2775)
+
     def set_up(self, disk, area):
         if disk != SLOT.name or not self._in:
             raise Refused('Storage not found.')
         path = SLOT / 'areas' / area
         path.mkdir(parents=True, exist_ok=True)
-        # Every account of the group "storage" may write there.
-        for folder in SLOT, path.parent, path:
-            os.chown(folder, -1, accounts.group_id('storage'))
-            folder.chmod(0o2775)
+        self._share(path.parent, path)
         self._areas.add(area)
         return str(path)
 
