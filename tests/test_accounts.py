@@ -46,6 +46,12 @@ class Accounts(SiteTest):
             self.assertEqual((code, 'warning' in said, 'Ending recording' in said), (0, False, True), said)
         self.assertEqual([len(found['segments']) for found in self.site.service('recordings', 'stored')], [1, 1])
 
+    def test_a_backup_reads_all_the_files_of_the_site(self):
+        self.site.expect('zoa-edge-replicate', 'POST', '/services/stop', timeout=60)
+        self.addCleanup(self.site.expect, 'zoa-edge-replicate', 'POST', '/services/start', timeout=60)
+        archive = self.site.expect('zoa-edge-replicate', 'GET', '/backup/start').body
+        self.assertIn(b'/etc/vereviz/trackvault/db.json', archive)
+
     def test_apis_admit_the_web_server_and_no_stranger(self):
         for socket in (self.site.directory / 'run').glob('*/httpproxy'):
             for user, admitted in ('web', True), ('nobody', False):

@@ -1,0 +1,70 @@
+"""The leader moves from one device to another, over HTTPS."""
+
+import tempfile
+import unittest
+
+from harness import EXTERNAL_BROKER, main
+from replication import UNIT, Device
+
+from members import Authority
+
+LEVEL = 3333
+
+
+class ChangeLeader(unittest.TestCase):
+    def setUp(self):
+        authority = Authority(self.enterContext(tempfile.TemporaryDirectory()))
+        self.old = self.enterContext(Device(https=authority.admit()))
+        follower = {'siteId': self.old.id, 'isLeader': False}
+        self.new = self.enterContext(Device(https=authority.admit(), settings=follower))
+        self.new.run('sitewright', '--demote-to-follower', self.old.https['address'])
+        self.addCleanup(lambda: self._outcome.success or print(self.old.log(UNIT)[-5000:], self.new.log(UNIT)[-5000:]))
+        self.old.play_all_day(LEVEL)
+
+    def leads(self, device):
+        return (device.directory / 'vereviz/zuzov-idiz/v2_configuration.json').exists()
+
+    def test_the_music_moves_with_the_leader(self):
+        old, new, address = self.old, self.new, self.new.https['address']
+        self.assertEqual(old.change_leader('start', new), {'type': 'readyToCommit', 'newLeaderIp': address})
+        self.assertEqual(new.status('changeLeader'),
+                         {'type': 'blockedTemporaryLeaderTesting', 'oldLeaderIp': '127.0.0.1'})
+        new.wait_for_music(LEVEL)
+        with old.subscribe(f'site/{old.id}/leader/info') as retained:
+            self.assertEqual(retained.next()[1]['data']['ipAddress'], address)
+        self.assertEqual(old.request('POST', '/export', {'includeAudioFiles': True}).status, 409)
+
+        with old.subscribe(f'site/{old.id}/event/changeLeader', broker=EXTERNAL_BROKER) as events:
+            self.assertEqual(old.change_leader('commit'), {'type': 'idle'})
+            self.assertEqual(events.next()[1]['message'], {'status': 'Completed', 'newLeaderIp': address})
+        self.assertEqual(new.status('changeLeader'), {'type': 'idle'})
+        self.assertEqual((self.leads(old), self.leads(new)), (False, True))
+        self.assertEqual([name for name in old.files() if 'tracks' in name or 'replicate' in name], [])
+
+    def test_a_revert_leaves_the_old_leader(self):
+        old, new = self.old, self.new
+        before = old.files_at_rest().keys()
+        self.assertEqual(old.change_leader('start', new, newLeaderPassword='wrong')['error'], 'Unauthorized')
+        old.change_leader('revert')
+
+        (old.directory / 'run/sitewright/refuses').write_text('--demote-to-follower\n')
+        self.assertEqual(old.change_leader('start', new)['error'], 'DemoteToFollower')
+        old.change_leader('revert')
+        (old.directory / 'run/sitewright/refuses').unlink()
+
+        self.assertEqual(old.change_leader('start', new)['type'], 'readyToCommit')
+        self.assertEqual(old.change_leader('revert'), {'type': 'idle'})
+        with new.subscribe(f'site/{old.id}/leader/info') as retained:
+            self.assertEqual(retained.next()[1]['data']['ipAddress'], old.https['address'])
+        old.wait_for_music(LEVEL)
+        self.assertEqual(old.files_at_rest().keys(), before)
+        self.assertFalse(self.leads(new))
+
+    def test_a_device_of_another_authority_gets_nothing(self):
+        authority = Authority(self.enterContext(tempfile.TemporaryDirectory()))
+        stranger = self.enterContext(Device(https=authority.admit(), programs=[]))
+        self.assertEqual(self.old.change_leader('start', stranger)['error'], 'TLSFailure')
+
+
+if __name__ == '__main__':
+    main()

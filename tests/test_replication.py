@@ -1,0 +1,158 @@
+"""Export and import with the real services, through the web server."""
+
+import io
+import os
+import tarfile
+import unittest
+
+from harness import Failed, eventually, main
+from replication import FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
+
+import sample
+from center import Center
+
+OLD, NEW = 1111, 2222  # the levels of two sites' music
+ACCOUNTS = os.geteuid() == 0  # with one account for all, no fault of rights shows
+
+
+def with_entry(archive, name):
+    changed = io.BytesIO(archive)
+    with tarfile.open(fileobj=changed, mode='a', format=tarfile.USTAR_FORMAT) as tar:
+        tar.addfile(tarfile.TarInfo(name))
+    return changed.getvalue()
+
+
+def move_to_card(device):
+    def moved():
+        try:
+            sample.execute(device, 'migrateToExternal', 'device/storageLocation', None)
+            return True
+        except Failed:
+            return False
+    device.ask('insert_card')
+    eventually(moved, 30)
+
+
+class Replication(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        with Device() as origin:
+            origin.play_all_day(NEW)
+            move_to_card(origin)
+            sample.serve_center(origin)
+            with Center(origin) as center:
+                center.states()
+                cls.archive = origin.export()
+                center.states()  # it is answered again
+
+    def device(self, **options):
+        device = self.enterContext(Device(**options))
+        self.addCleanup(lambda: self._outcome.success or print(device.log(UNIT)[-6000:], device.log('site')[-2000:]))
+        return device
+
+    def test_an_export_has_the_audio_and_no_site_settings(self):
+        names = unpacked(self.archive)
+        self.assertTrue(any(name.startswith('/var/spool/storage/SD_DISK/areas/trackvault/tracks/') for name in names))
+        self.assertNotIn('/etc/vereviz/zuzov-idiz/settings.json', names)
+
+    def test_a_device_without_a_site_plays_the_import_and_forgets_it(self):
+        device = self.device(settings=None)
+        before = device.files_at_rest()
+        device.ask('insert_card')
+        self.assertEqual(device.upload(form(self.archive)).status, 200)
+        self.assertEqual(device.status('exportImport')['currentState'],
+                         {'type': 'importSuccess', 'importApplication': 'noSite'})
+        device.wait_for_music(NEW)
+
+        # On trial, nothing else begins, and a second import changes nothing.
+        for method, path in ('POST', '/services/stop'), ('GET', '/nothing'), ('POST', '/import/dezuConfiguration'):
+            reply = device.request(method, path, form(b''), FORM)
+            self.assertEqual((reply.status, reply.json()['error']['code']), (409, 2108))
+        self.assertEqual(device.status('exportImport')['currentState']['importApplication'], 'noSite')
+
+        self.assertEqual(device.request('POST', '/import/revert').status, 202)
+        self.assertEqual(device.settled(), ('idle', 'noResult'))
+        self.assertEqual(device.files(), before)
+        eventually(lambda: device.calls('RemoveOwnership'))
+        self.assertEqual(device.service('mix_desk', 'subdevices'), {})
+
+    def test_a_power_cut_takes_back_what_was_not_committed(self):
+        with Device(accounts=ACCOUNTS) as device:
+            device.play_all_day(OLD)
+            device.ask('insert_card')
+            self.assertEqual(device.upload(form(self.archive)).status, 200)
+            device.wait_for_music(NEW)
+            device.add_track(NEW + 1)
+
+            device.restart()
+            device.wait_for_music(OLD)
+            device.add_track(OLD + 1)
+
+            device.ask('insert_card')
+            self.assertEqual(device.upload(form(self.archive)).status, 200)
+            self.assertEqual(device.request('POST', '/import/commit').status, 200)
+            self.assertEqual([name for name in device.files() if 'stash' in name or 'replicate' in name], [])
+            device.restart()
+            device.ask('insert_card')
+            device.wait_for_music(NEW)
+
+    def test_an_import_that_fails_changes_nothing(self):
+        device = self.device()
+        device.play_all_day(OLD)
+        device.ask('insert_card')
+        before = device.files_at_rest()
+        for body, error in ((form(with_entry(self.archive[:1024] + bytes(1024), '/etc/passwd')), 'forbiddenContent'),
+                            (form(self.archive[:len(self.archive) // 2]), 'unpackError'),
+                            (form(self.archive + b'\r\n' + form(b'a second part')), 'multipartParsingError')):
+            with self.subTest(error):
+                self.assertEqual(device.upload(body).status, 422)
+                self.assertEqual(device.settled(), ('idle', 'importFailed', error))
+
+        with device.connect('web/http') as client:
+            client.sendall(unfinished('POST', f'{PREFIX}/import/dezuConfiguration', form(self.archive)[:20000]))
+            eventually(lambda: device.status('exportImport')['currentState'].get('substate') == 'importingFiles', 60)
+        self.assertEqual(device.settled(), ('idle', 'importFailed', 'abortedByClient'))
+
+        device.fault('GetDeviceInfo', reply='{"Manager": "castwarden"}', times=1)
+        self.assertEqual(device.upload(form(self.archive)).status, 409)
+        self.assertEqual(device.settled(), ('idle', 'importFailed', 'mixDeskOwnershipConflict'))
+
+        device.fault('StartService', error='Broken.', times=1)
+        self.assertEqual(device.upload(form(self.archive)).status, 500)
+        self.assertEqual(device.settled(), ('idle', 'importFailed'))
+
+        device.wait_for_music(OLD)
+        self.assertEqual(device.files_at_rest().keys(), before.keys())
+
+    def test_requests_out_of_turn_are_refused(self):
+        device = self.device()
+        unknown = '7a0c7c1e-5b0e-4f6c-9a53-0f6f4c1d2e3b'
+        for method, path, body, status in (
+                ('POST', '/status', None, 405), ('GET', '/nothing', None, 404), ('PUT', '/restore/start/x', b'x', 404),
+                ('GET', '/export', None, 404), ('GET', f'/export/{unknown}', None, 404), ('POST', '/export', None, 400),
+                ('POST', '/export', {'includeAudioFiles': 'yes'}, 400), ('POST', '/export', bytes(70000), 413),
+                ('GET', '/backup/start', None, 409), ('PUT', '/restore/start', bytes(3000000), 409),
+                ('POST', '/restore/revert', None, 409), ('POST', '/import/commit', None, 409),
+                ('POST', '/import/dezuConfiguration', b'x', 400), ('POST', '/services/start', None, 409),
+                ('POST', '/changeLeader/start', '{"newLeaderPassword": "secret', 400),
+                ('POST', '/changeLeader/revert', None, 409), ('PUT', '/status/acknowledgeResult', None, 204)):
+            self.assertEqual(device.request(method, path, body).status, status, path)
+        self.assertNotIn('secret', device.log(UNIT))
+        self.assertEqual(device.request('GET', '/status').body,
+                         b'{"exportImport": {"currentState": {"type": "idle"}, "acknowledgeableResult": '
+                         b'{"type": "noResult"}}, "changeLeader": {"type": "idle"}}')
+
+    def test_a_restore_whose_client_leaves_can_be_reverted(self):
+        device = self.device()
+        self.assertEqual(device.request('POST', '/services/stop').status, 200)
+        before = {name: digest for name, digest in device.files().items() if 'transactions' not in name}
+        with device.connect('zoa-edge-replicate/httpproxy') as client:
+            client.sendall(unfinished('PUT', '/restore/start', self.archive[:9000]))
+            eventually(lambda: (device.directory / 'vereviz/trackvault/storage_stash').exists(), 60)
+        eventually(lambda: device.request('POST', '/restore/revert').status == 200, 60)
+        self.assertEqual(device.files(), before)
+        self.assertEqual(device.request('POST', '/services/start').status, 200)
+
+
+if __name__ == '__main__':
+    main()
