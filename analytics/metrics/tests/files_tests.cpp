@@ -160,12 +160,19 @@ TEST_F(Files, FilesGoOnlyAfterTheReportIsOut) {
 }
 
 TEST_F(Files, AMillionPointsOfEightThreadsAreCountedExactly) {
-  EXPECT_EQ(probemetrics_init(), EINPROGRESS);
+  const auto state_of = [](void* library) {
+    return reinterpret_cast<int (*)()>(dlsym(library, "probemetrics_init"))();
+  };
+  void* library = dlopen(LIBRARY, RTLD_NOW);
+  ASSERT_TRUE(library) << dlerror();
+  EXPECT_EQ(state_of(library), EINPROGRESS);
+  dlclose(library);
+
   setenv("METRICS_OUT_DIR", top.path().c_str(), true);
   setenv("PROBEMETRICS_WRITE_SEC", "1", true);
-  void* library = dlopen(LIBRARY, RTLD_NOW);
+  library = dlopen(LIBRARY, RTLD_NOW);
   unsetenv("METRICS_OUT_DIR");
-  ASSERT_TRUE(library) << dlerror();
+  ASSERT_EQ(state_of(library), 0);
   const auto record =
       reinterpret_cast<decltype(&prbmtrcs_enqueue_data_point)>(dlsym(library, "prbmtrcs_enqueue_data_point"));
   std::vector<std::jthread> threads;
