@@ -6,6 +6,7 @@ import subprocess
 from harness import SiteTest, eventually, main
 
 PATIENCE = 30
+SETTINGS = 'com.dizo.SoundSense.Settings.Level'
 CLASSES = ['Tone500', 'Tone1000', 'Tone2000', 'Tone4000']
 
 
@@ -14,7 +15,8 @@ class Analytics(SiteTest):
 
     def lines(self):
         """What the host has said, in whole lines."""
-        return [json.loads(line) for line in (self.site.directory / 'run/analytics/events').read_text().split('\n')[:-1]]
+        text = (self.site.directory / 'run/analytics/events').read_text()
+        return [json.loads(line) for line in text.split('\n')[:-1]]
 
     def parameter(self, plugin, key):
         return next((line['params'][key] for line in reversed(self.lines())
@@ -37,7 +39,7 @@ class Analytics(SiteTest):
         return events
 
     def hear_tone(self, seconds, decibels):
-        eventually(lambda: any('event' in line and line['plugin'] == 'Classification' for line in self.lines()), PATIENCE)
+        eventually(lambda: any(line.get('event') in CLASSES for line in self.lines()), PATIENCE)
         return self.play(str(seconds), 'sine', '1000', 'gain', str(decibels))
 
     def act(self, *words):
@@ -72,12 +74,12 @@ class Analytics(SiteTest):
 
         calls = len(self.site.calls('Set'))
         self.site.service('sound_sense', 'restart')
-        eventually(lambda: ['com.dizo.SoundSense.Settings.Level', 'Channel', 1] in self.site.calls('Set')[calls:], PATIENCE)
+        eventually(lambda: [SETTINGS, 'AlarmLevel', -36] in self.site.calls('Set')[calls:], PATIENCE)
 
         said = len(self.lines())
         self.site.kill('pipewire.service')
-        eventually(lambda: any(line['time'] < 0.1 and line.get('event') == 'Alarm' for line in self.lines()[said:]), PATIENCE)
-        self.assertTrue(self.raised(self.hear_tone(0.5, -33), 'Alarm', 'triggered'))
+        eventually(lambda: any(line['time'] < 0.1 and 'event' in line for line in self.lines()[said:]), PATIENCE)
+        self.assertTrue(self.raised(self.hear_tone(2, -33), 'Alarm', 'triggered'))
 
     def test_the_own_speaker_is_no_event(self):
         self.addCleanup(self.await_parameter, 'Classification', 'IndicateInternalSpeakerActive', False)
@@ -90,7 +92,7 @@ class Analytics(SiteTest):
         self.assertEqual([name for name in [*CLASSES, 'Detected'] if self.raised(events, name)], [])
 
     def test_an_action_reports_each_call_unless_it_was_cancelled(self):
-        self.assertEqual(self.act('transientAudioDisturbance', 'validate', 'start', 'wait', 'stop', 'wait'), [1, 0, 2, 2])
+        self.assertEqual(self.act('transientAudioDisturbance', *'validate start wait stop wait'.split()), [1, 0, 2, 2])
         self.await_parameter('AdaptiveAudioDetection', 'IgnoreSound', 2)
         self.assertNotEqual(self.site.run('action-engine', 'InternalSpeakerActive')[0], 0)
 

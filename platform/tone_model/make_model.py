@@ -17,10 +17,12 @@ tones, samples, rate, tolerance = (model[key] for key in ('tones', 'samples', 's
 count = len(tones)
 
 bands = ''.join(f'{tone * (1 - tolerance)} {tone * (1 + tolerance)}\n' for tone in tones)
-layer = ''.join(' '.join(str(STEEPNESS * (other == tone)) for other in tones) + f' {-STEEPNESS / 2}\n' for tone in tones)
+layer = ''.join(' '.join(str(STEEPNESS * (other == tone)) for other in tones) + f' {-STEEPNESS / 2}\n'
+                for tone in tones)
 per_tone = f'{{ shapes: [1, {count}] format: FLOAT32 }}'
 classes = ''.join(f'''object_classes {{
-    class_index: {index} class_name: "Tone{tone}" calibration {{ score_thresholds {{ threshold: {model["threshold"]} }} }}
+    class_index: {index} class_name: "Tone{tone}"
+    calibration {{ score_thresholds {{ threshold: {model["threshold"]} }} }}
 }}''' for index, tone in enumerate(tones))
 metadata = f'''
     settings {{ sample_rate: {rate} number_of_samples: {samples} number_of_channels: 1 format: FLOAT32 }}
