@@ -25,11 +25,11 @@ KEY = '000102030405060708090a0b0c0d0e0f'
 
 
 def cost(process):
-    """Seconds of processor and the most megabytes resident, with its children."""
+    """Seconds of processor, with those of its children."""
     _, status, used = os.wait4(process.pid, 0)
     assert status == 0
     process.returncode = 0
-    return used.ru_utime + used.ru_stime, used.ru_maxrss / 1000
+    return used.ru_utime + used.ru_stime
 
 
 def printed(*words):
@@ -65,11 +65,10 @@ class Bench(RecorderTest):
                 with tempfile.TemporaryDirectory() as folder:
                     ours.append(printed(self.program, 'write', hour, folder, container, *key))
                     self.assertGreaterEqual(len(os.listdir(folder)), 240)
-                    seconds, resident = cost(subprocess.Popen([
+                    ffmpeg.append(cost(subprocess.Popen([
                         'ffmpeg', '-v', 'error', '-nostdin', '-i', hour.with_suffix('.mka'), '-map', '0', '-c', 'copy',
-                        '-f', 'segment', '-segment_time', '15', *theirs, f'{folder}/f%d']))
-                    ffmpeg.append(seconds)
-            show(name, ours, ffmpeg, f'ffmpeg ({resident:.0f} MB)')
+                        '-f', 'segment', '-segment_time', '15', *theirs, f'{folder}/f%d'])))
+            show(name, ours, ffmpeg, 'ffmpeg')
 
     def fed(self, hours):
         return self.recorder('-m', 20_000_000, stream=f'speed=0&packets={round(hours * HOUR)}')
@@ -79,10 +78,9 @@ class Bench(RecorderTest):
         for _ in range(3):
             loop.append(printed(*self.entered, self.program, 'loop', str(HOUR)))
             recorder = self.fed(1)
-            seconds, resident = cost(recorder.process)
-            ours.append(seconds)
+            ours.append(cost(recorder.process))
             self.assertEqual(len(self.segments(recorder)), 240)
-        show(f'the whole process ({resident:.0f} MB)', ours, loop, 'the bare loop')
+        show('the whole process', ours, loop, 'the bare loop')
 
     def growth(self, hours):
         recorder = self.fed(hours + 1)

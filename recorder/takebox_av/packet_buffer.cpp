@@ -1,6 +1,7 @@
 #include "recorder/takebox_av/packet_buffer.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "recorder/takebox_av/log.h"
@@ -11,6 +12,7 @@ using std::chrono::steady_clock;
 namespace {
 
 constexpr std::int64_t shortest_target = 6'000'000;
+constexpr std::chrono::milliseconds shortest_wait{5};
 constexpr std::int64_t too_late = 30'000'000;
 
 }  // namespace
@@ -175,6 +177,13 @@ std::expected<Packet, PacketBuffer::NoPacket> PacketBuffer::pop(std::optional<st
   std::unique_lock guard(lock_);
   Stream* stream = nullptr;
   const auto ready = [&] { return (stream = next_due(false)) || woken_; };
+  if (!ready()) {
+    // Packets that come in a flood are let gather: a wake-up for each would cost more than writing it.
+    guard.unlock();
+    std::this_thread::sleep_until(last_wait_ + shortest_wait);
+    guard.lock();
+    last_wait_ = steady_clock::now();
+  }
   if (patience) {
     overdue_ = !changed_.wait_for(guard, overdue_ ? patience->zero() : *patience, ready);
   } else {

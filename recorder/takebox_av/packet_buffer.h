@@ -76,6 +76,7 @@ struct recording_packet_buffer {
   std::int64_t last_dts_ = std::numeric_limits<std::int64_t>::min();  // the largest that was handed out
   std::int64_t extra_wait_ = 0;  // a stream that starts only with the start signal is given this much more time
   std::chrono::steady_clock::time_point last_pop_time_;
+  std::chrono::steady_clock::time_point last_wait_;  // the popping thread's own
   bool pre_buffering_, aligned_ = false, size_warned_ = false, woken_ = false, overdue_ = false;
 };
 
