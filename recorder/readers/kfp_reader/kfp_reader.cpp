@@ -11,7 +11,7 @@ namespace {
 
 class Reader : public reader_parameters {
  public:
-  using Allocator = base::Owned<bulkfs_allocator, bulkfs_free>;
+  using Allocator = PacketSlots::Allocator;
 
   explicit Reader(Allocator slots) : reader_parameters{}, slots_(std::move(slots)) {
     start_stream = [](const char* options, reader_parameters* params, GError** error) noexcept -> gboolean {
@@ -22,7 +22,7 @@ class Reader : public reader_parameters {
     force_key_frame = [](void*, GError**) -> gboolean { return true; };  // every packet is one
     force_key_frame_data = this;
     free = [](reader_parameters* record) { delete static_cast<Reader*>(record); };
-    allocator = slots_.get();
+    allocator = slots_.allocator();
   }
   ~Reader() { readerkit_free_common_parameters(this); }
 
@@ -44,7 +44,7 @@ class Reader : public reader_parameters {
 
   void* read() {
     while (!stopped()) {
-      Result<Packet> packet = stream_->next(slots_.get());
+      Result<Packet> packet = stream_->next(slots_);
       if (!packet) {
         if (!stopped()) glib_support::log_error("kfp-reader: {}", packet.error());
         break;
@@ -58,7 +58,7 @@ class Reader : public reader_parameters {
 
   bool stopped() { return std::atomic_ref(stop); }
 
-  Allocator slots_;
+  PacketSlots slots_;
   std::optional<Stream> stream_;  // ends first: the packet that it holds lies in a slot
 };
 

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <utility>
 
+#include "base/c_function.h"
 #include "base/text.h"
 
 extern "C" {
@@ -67,9 +68,9 @@ Result<std::string> Stream::request_track(std::string_view options) {
   return caps;
 }
 
-Result<Packet> Stream::next(bulkfs_allocator* allocator) {
+Result<Packet> Stream::next(PacketSlots& slots) {
   for (;;) {
-    auto pulled = pull(allocator);
+    auto pulled = pull(slots);
     if (!pulled) return pulled;
     Packet previous = std::exchange(held_packet_, std::move(*pulled));
     if (!previous) continue;
@@ -78,7 +79,7 @@ Result<Packet> Stream::next(bulkfs_allocator* allocator) {
   }
 }
 
-Result<Packet> Stream::pull(bulkfs_allocator* allocator) {
+Result<Packet> Stream::pull(PacketSlots& slots) {
   if (auto sent = socket_.send("PULL\n"); !sent) return failure("Failed to send PULL request: {}", sent.error());
   PacketHeader header;
   if (auto received = socket_.receive_all(&header, sizeof header); !received) {
@@ -87,11 +88,11 @@ Result<Packet> Stream::pull(bulkfs_allocator* allocator) {
 
   const std::size_t padded = std::size_t{header.size} + AV_INPUT_BUFFER_PADDING_SIZE;  // muxers may read that far
   Packet packet(av_packet_alloc());
-  auto* slot = static_cast<std::uint8_t*>(packet && header.size ? bulkfs_alloc(allocator, padded) : nullptr);
+  std::uint8_t* slot = packet && header.size ? slots.take(padded) : nullptr;
   if (!slot) return failure("Failed to allocate buffer of size {}", header.size);
-  packet->buf = av_buffer_create(slot, padded, bulkfs_free_av, allocator, 0);
+  packet->buf = av_buffer_create(slot, padded, base::c_function<&PacketSlots::drop>, &slots, 0);
   if (!packet->buf) {
-    bulkfs_free_av(allocator, slot);
+    slots.drop(slot);
     return failure("Failed to make AVPacket reference counted.");
   }
   if (auto received = socket_.receive_all(slot, header.size, MSG_WAITALL); !received) {

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "recorder/readers/bulkfs_allocator/bulkfs_allocator.h"
 #include "recorder/readers/kfp_reader/caps.h"
 #include "recorder/readers/kfp_reader/daemon_socket.h"
+#include "recorder/readers/kfp_reader/packet_slots.h"
 #include "recorder/readers/readerkit/packet.h"
 
 namespace recorder::kfp {
@@ -20,12 +20,12 @@ class Stream {
   const Settings& settings() const { return settings_; }
 
   // A packet's duration is known only from its successor, so they leave one behind, and the last one never does.
-  Result<Packet> next(bulkfs_allocator* allocator);
+  Result<Packet> next(PacketSlots& slots);
 
  private:
   explicit Stream(DaemonSocket socket) : socket_(std::move(socket)) {}
   Result<std::string> request_track(std::string_view options);
-  Result<Packet> pull(bulkfs_allocator* allocator);
+  Result<Packet> pull(PacketSlots& slots);
   std::int64_t wall_clock_at(std::int64_t monotonic_us);
 
   DaemonSocket socket_;
