@@ -29,6 +29,15 @@ class DetectTest(SiteTest):
     def setting(self, path):
         return json.loads(self.call(*DEVICE_CONFIG, 'Get', 'ssss', UNIT, '0', path, '')[1])['data']
 
+    def wait_for_vazuzedod(self, other_than=None):
+        """Until the detector has one that listens; returns its process id."""
+        children = '/proc/{0}/task/{0}/children'.format(self.site.state('dovedez-detect.service')['pid'])
+
+        def listening():
+            child = self.site.run('cat', children)[1].strip()
+            return child != other_than and 'socket:' in self.site.run('ls', '-l', f'/proc/{child}/fd')[1] and child
+        return eventually(listening, 60)
+
     def wait_for_service(self, other_than=None):
         """Until a process other than this one has its six ports; returns its name on the bus."""
         def provider():
@@ -40,6 +49,7 @@ class DetectTest(SiteTest):
 class Installer(DetectTest):
     def test_from_plugging_in_to_switching_off(self):
         accessory = Accessory(self.site)
+        self.wait_for_vazuzedod()
         with Signals(self.site, 'PropertiesChanged', CONTROL[1]) as changes:
             accessory.plug()
             self.assertEqual(changes.next(60)[1], {'Detected': {'type': 'b', 'data': True}})
@@ -171,12 +181,11 @@ class Configuration(DetectTest):
                      self.call, *CONTROL, 'SetMode', 's', 'on')
         self.assertEqual(self.get(*CONTROL, 'Mode'), 'off')
 
-    def test_detection_outlives_vazuzedod(self):
-        children = '/proc/{0}/task/{0}/children'.format(self.site.state('dovedez-detect.service')['pid'])
-        first = self.site.run('cat', children)[1]
+    def test_the_detector_outlives_vazuzedod(self):
+        first = self.wait_for_vazuzedod()
         self.site.run('sh', '-c', f'kill {first}')
-        eventually(lambda: self.site.run('cat', children)[1] not in ('', first))
-        self.assertFalse(self.get(*CONTROL, 'Detected'))
+        self.wait_for_vazuzedod(other_than=first)
+        self.assertEqual(self.get(*CONTROL, 'Mode'), 'off')
 
 
 if __name__ == '__main__':

@@ -5,7 +5,7 @@ import queue
 import subprocess
 import threading
 
-from harness import Failed
+from harness import Failed, eventually
 
 from fittings.dovedez import FIRMWARE_VERSION, Accessory, image  # noqa: F401: for the tests
 
@@ -44,8 +44,7 @@ class Signals:
         threading.Thread(target=self._read, daemon=True).start()
         # Signals without arguments show that it listens; `next` passes them over.
         probe = ['busctl', 'emit', path or '/', 'com.dizo.Test', member]
-        while self._signals.empty():
-            site.run(*probe)
+        eventually(lambda: site.run(*probe) and not self._signals.empty(), 60)
 
     def _read(self):
         with self._monitor.stdout as lines:
