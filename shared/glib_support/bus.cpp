@@ -33,6 +33,18 @@ Result<Object<GDBusConnection>> system_bus() {
   return bus;
 }
 
+Result<Object<GDBusConnection>> private_bus(GBusType type, GCancellable* cancellable) {
+  ErrorOut error;
+  const Text address(g_dbus_address_get_for_bus_sync(type, cancellable, error));
+  if (!address) return error.take();
+  constexpr auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                              G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+  Object<GDBusConnection> bus(
+      g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr, cancellable, error));
+  if (!bus) return error.take();
+  return bus;
+}
+
 std::string remote_error_name(const Error& error) {
   const GError view{error.domain, error.code, const_cast<char*>(error.message.c_str())};
   const Text name(g_dbus_error_get_remote_error(&view));
@@ -65,6 +77,6 @@ PendingCall begin_call_with_body(GDBusConnection* bus, const Method& method, con
   return PendingCall(cancellable);
 }
 
-Error detail::missing_descriptor() { return {G_IO_ERROR, G_IO_ERROR_INVALID_DATA, "The reply lacks a descriptor"}; }
+Error missing_descriptor() { return {G_IO_ERROR, G_IO_ERROR_INVALID_DATA, "The reply lacks a descriptor"}; }
 
 }  // namespace glib_support

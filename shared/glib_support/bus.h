@@ -20,6 +20,9 @@ namespace glib_support {
 // The process's one connection, shared with whoever else uses it.
 Result<Object<GDBusConnection>> system_bus();
 
+// A connection of its own, for a plug-in: the shared one ends the process when the bus goes away.
+Result<Object<GDBusConnection>> private_bus(GBusType type, GCancellable* cancellable = nullptr);
+
 struct Method {
   const char *service, *path, *interface, *name;
   std::chrono::milliseconds timeout{-1};  // negative: GDBus's 25 s
@@ -59,10 +62,9 @@ Result<Body> call_with_body(GDBusConnection* bus, const Method& method, const Bo
                                                const char* reply_type,
                                                std::move_only_function<void(Result<Body>)> done);
 
-namespace detail {
-
 Error missing_descriptor();
 
+// The body's first values, which must have these types.
 template <class... T>
 auto unpack(const Result<Body>& reply) {
   const auto flatten = [](std::tuple<T...> all) {
@@ -80,12 +82,10 @@ auto unpack(const Result<Body>& reply) {
   }
 }
 
-}  // namespace detail
-
 template <class... Results, class... Arguments>
 auto call(GDBusConnection* bus, const Method& method, const Arguments&... arguments) {
   const std::string type = BusValue<std::tuple<Results...>>::type();
-  return detail::unpack<Results...>(call_with_body(bus, method, pack(arguments...), type.c_str()));
+  return unpack<Results...>(call_with_body(bus, method, pack(arguments...), type.c_str()));
 }
 
 // `done` gets what `call` returns, on the thread's default main context.
@@ -95,7 +95,7 @@ template <class... Results, class Done, class... Arguments>
   const std::string type = BusValue<std::tuple<Results...>>::type();
   return begin_call_with_body(
       bus, method, pack(arguments...), type.c_str(),
-      [done = std::move(done)](Result<Body> reply) mutable { done(detail::unpack<Results...>(reply)); });
+      [done = std::move(done)](Result<Body> reply) mutable { done(unpack<Results...>(reply)); });
 }
 
 }  // namespace glib_support

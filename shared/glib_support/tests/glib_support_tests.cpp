@@ -62,14 +62,14 @@ TEST(BusValue, ComesBackAsItWentAndMissesNoDescriptor) {
   Result<Body> body = pack(table, "\xff", file);
   EXPECT_STREQ(g_variant_get_type_string(body->values.get()), "(a{sax}sh)");
 
-  const auto values = detail::unpack<Table, std::string, base::FileDescriptor>(body);
+  const auto values = unpack<Table, std::string, base::FileDescriptor>(body);
   ASSERT_TRUE(values);
   EXPECT_EQ(std::get<0>(*values), table);
   EXPECT_EQ(std::get<1>(*values), "\uFFFD");
   EXPECT_TRUE(std::get<2>(*values));
 
   body->descriptors.reset();
-  EXPECT_FALSE((detail::unpack<Table, std::string, base::FileDescriptor>(body)));
+  EXPECT_FALSE((unpack<Table, std::string, base::FileDescriptor>(body)));
 }
 
 TEST(BusCall, IsTypedAndEndsWithItsOwner) {

@@ -1,0 +1,64 @@
+#include "gst/ivroaudiosink/registration.h"
+
+#include "base/c_function.h"
+#include "glib_support/bus.h"
+#include "jansson_support/jansson_support.h"
+
+namespace gst::ivroaudiosink {
+
+Registration::Registration()
+    : cancellable_(g_cancellable_new()),
+      pool_(g_thread_pool_new(base::c_callback<&Registration::work>, this, 1, false, nullptr)) {}
+
+std::optional<std::string> Registration::name() {
+  const std::lock_guard lock(mutex_);
+  return name_;
+}
+
+void Registration::set_name(std::optional<std::string> name) {
+  const std::lock_guard lock(mutex_);
+  if (name == name_) return;
+  name_ = std::move(name);
+  device_.reset();
+  if (name_) push({*name_, true});
+}
+
+std::optional<std::string> Registration::wait_for_device(std::chrono::seconds time) {
+  std::unique_lock lock(mutex_);
+  if (name_) answered_.wait_for(lock, time, [&] { return device_.has_value(); });
+  return device_;
+}
+
+void Registration::end(bool unregister) {
+  g_cancellable_cancel(cancellable_.get());
+  if (const auto last = name(); last && unregister) push({*last, false});
+  pool_.reset();
+}
+
+void Registration::push(Job job) {
+  // Where no thread can be made, the job stays in the pool for the next one.
+  if (pool_) g_thread_pool_push(pool_.get(), new Job(std::move(job)), nullptr);
+}
+
+void Registration::work(void* given) {
+  const std::unique_ptr<Job> job(static_cast<Job*>(given));
+  glib_support::Method method{"com.dizo.MixDesk", "/com/dizo/MixDesk", "com.dizo.MixDesk.Application", "Unregister"};
+  if (job->registers) {
+    method.name = "Register";
+    method.timeout = std::chrono::seconds(60);
+    method.cancellable = cancellable_.get();
+  }
+  const auto bus = glib_support::private_bus(G_BUS_TYPE_SYSTEM, method.cancellable);
+  if (!bus) return;
+  const std::string request = jansson_support::dump(jansson_support::object("Name", job->name).get());
+  const auto reply = glib_support::call<std::string>(bus->get(), method, request);
+  const auto answer = jansson_support::parse(reply.value_or(""));
+  if (!job->registers || !answer) return;
+
+  const std::lock_guard lock(mutex_);
+  if (name_ != job->name) return;  // the answer counts for the name that it was asked for
+  if (auto device = jansson_support::member<std::string>(answer->get(), "SinkAlsaDevice")) device_ = std::move(device);
+  answered_.notify_all();
+}
+
+}  // namespace gst::ivroaudiosink

@@ -1,0 +1,45 @@
+// A name at the audio routing service, and the ALSA device that belongs to it. The calls are made in order on a thread
+// of their own; a failed one is neither repeated nor logged. Any thread may call.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <gio/gio.h>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "glib_support/handles.h"
+
+namespace gst::ivroaudiosink {
+
+class Registration {
+ public:
+  Registration();
+
+  std::optional<std::string> name();
+  // Another name forgets the device, and is registered.
+  void set_name(std::optional<std::string> name);
+  // None without a name, or when no answer has come in time.
+  std::optional<std::string> wait_for_device(std::chrono::seconds time);
+
+  // Gives up a registration that is under way, and waits for the unregistration, if one is wanted.
+  void end(bool unregister);
+
+ private:
+  struct Job {
+    std::string name;
+    bool registers;
+  };
+  static void end_pool(GThreadPool* pool) { g_thread_pool_free(pool, false, true); }
+  void push(Job job);
+  void work(void* job);
+
+  std::mutex mutex_;
+  std::condition_variable answered_;
+  std::optional<std::string> name_, device_;
+  const glib_support::Object<GCancellable> cancellable_;
+  base::Owned<GThreadPool, end_pool> pool_;
+};
+
+}  // namespace gst::ivroaudiosink

@@ -1,0 +1,103 @@
+#include "gst/rvs/ghost_pad.h"
+
+#include <utility>
+#include <vector>
+
+namespace gst::rvs {
+
+namespace {
+
+constexpr GstClockTime ntp_epoch_before_unix = 2208988800 * GST_SECOND;
+
+struct Tail {
+  GstPad* pad;
+  std::vector<Event> events;
+
+  static void push(void* data) noexcept {
+    Tail& tail = *static_cast<Tail*>(data);
+    gst_pad_pause_task(tail.pad);
+    for (Event& event : std::exchange(tail.events, {})) gst_pad_push_event(tail.pad, event.release());
+  }
+};
+
+}  // namespace
+
+GstEvent* with_seqnum(GstEvent* event, guint32 seqnum) {
+  if (seqnum == GST_SEQNUM_INVALID) return event;
+  event = gst_event_make_writable(event);
+  gst_event_set_seqnum(event, seqnum);
+  return event;
+}
+
+GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string& name, std::function<void()> on_ready)
+    : bin_(bin),
+      pad_(share(
+          gst_ghost_pad_new_no_target_from_template(name.c_str(), gst_element_get_pad_template(bin, template_name)))),
+      on_ready_(std::move(on_ready)) {}
+
+void GhostPad::remove() {
+  set_active(false);
+  if (added()) gst_element_remove_pad(bin_, get());
+}
+
+Element GhostPad::demuxer() const {
+  const Pad target(gst_ghost_pad_get_target(GST_GHOST_PAD_CAST(get())));
+  return Element(target ? gst_pad_get_parent_element(target.get()) : nullptr);
+}
+
+bool GhostPad::set_target(GstPad* demuxer_pad) {
+  if (!gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad)) return false;
+  if (added()) return true;
+  // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
+  for (const GstEventType type : {GST_EVENT_STREAM_START, GST_EVENT_CAPS})
+    if (const Event event{gst_pad_get_sticky_event(demuxer_pad, type, 0)})
+      gst_pad_store_sticky_event(get(), event.get());
+  gst_element_add_pad(bin_, get());
+  on_ready_();
+  return true;
+}
+
+void GhostPad::set_active(bool active) {
+  gst_pad_set_active(get(), active);
+  if (!active) gst_pad_stop_task(get());
+}
+
+// Through both halves of the pad: each would keep an EOS otherwise, and refuse all data.
+void GhostPad::send_inside(GstEvent* event, guint32 seqnum) {
+  const Pad inside(GST_PAD_CAST(gst_proxy_pad_get_internal(GST_PROXY_PAD(get()))));
+  gst_pad_send_event(inside.get(), with_seqnum(event, seqnum));
+}
+
+void GhostPad::start_flush(guint32 seqnum) {
+  send_inside(gst_event_new_flush_start(), seqnum);
+  gst_pad_stop_task(get());
+}
+
+void GhostPad::stop_flush(guint32 seqnum) { send_inside(gst_event_new_flush_stop(true), seqnum); }
+
+bool GhostPad::send_time_reference(GstClockTime utc, bool discont) {
+  if (!gst_pad_is_linked(get())) return false;
+  GstStructure* const reference =
+      gst_structure_new("GstOnvifTimestamp", "ntp-offset", G_TYPE_UINT64, guint64{utc + ntp_epoch_before_unix},
+                        "discont", G_TYPE_BOOLEAN, gboolean{discont}, nullptr);
+  gst_pad_push_event(get(), gst_event_new_custom(GST_EVENT_CUSTOM_DOWNSTREAM, reference));
+  return true;
+}
+
+void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint32 seqnum) {
+  if (!added()) return;
+  auto tail = std::make_unique<Tail>(get());
+  const auto add = [&](GstEvent* event) { tail->events.emplace_back(with_seqnum(event, seqnum)); };
+  if (gap) {
+    if (const Event start{gst_pad_get_sticky_event(get(), GST_EVENT_STREAM_START, 0)}) add(gst_event_copy(start.get()));
+    if (const Caps caps{gst_pad_get_current_caps(get())}) add(gst_event_new_caps(caps.get()));
+    add(gst_event_new_segment(&*gap));
+    add(gst_event_new_gap(gap->start, gap->duration));
+    add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
+  }
+  if (with_eos) add(gst_event_new_eos());
+  gst_pad_stop_task(get());
+  gst_pad_start_task(get(), Tail::push, tail.release(), [](void* data) { delete static_cast<Tail*>(data); });
+}
+
+}  // namespace gst::rvs

@@ -1,0 +1,88 @@
+#include "gst/rvs/timeline.h"
+
+#include <fmt/core.h>
+
+namespace gst::rvs {
+
+std::string time_text(Time time) { return fmt::format("{}:{:02}:{:02}.{:09}", GST_TIME_ARGS(time)); }
+
+void Timeline::begin_seek(const SeekData& seek) {
+  seek_ = seek;
+  start_position_ = seek.start;
+  played_ = false;
+  trimming_ = true;
+  first_key_frame_ = no_time;
+}
+
+void Timeline::move_stop(Time stop, Time utc_stop) {
+  if (!seek_) seek_.emplace();
+  seek_->stop = stop;
+  seek_->utc_stop = utc_stop;
+}
+
+void Timeline::begin_file(const SegmentData& file, Time base) {
+  base_ = base;
+  file_stop_ = file.stream_stop();
+}
+
+Time Timeline::running(Time stream_time) const {
+  const Time since_start = minus(stream_time, start_position_);
+  return rate() == 1 ? since_start : Time(since_start / rate());
+}
+
+const GstSegment& Timeline::place(const GstSegment& demuxed) {
+  demuxed_ = output_ = demuxed;
+  output_.time += base_;
+  if (output_.time < start_position_ && seek_ && seek_->accurate) {
+    output_.start += start_position_ - output_.time;
+    output_.time = start_position_;
+  } else if (output_.time < start_position_) {
+    start_position_ = output_.time;
+  }
+  if (ends_in_file()) output_.stop = in_file(stop());
+  output_.stop = std::max(output_.stop, output_.start);
+  output_.rate = rate();
+  output_.base = running(output_.time);
+  output_.position = output_.start;
+  output_.duration = end() == no_time ? no_time : minus(end(), output_.start);
+  played_ = true;
+  return output_;
+}
+
+Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
+  if (pts == no_time) return Verdict::Pass;
+  if (ends_in_file()) {
+    // Frames that are shown before the stop may be stored behind one that is shown after it.
+    constexpr Time reordering = 200 * GST_MSECOND;
+    const Time decoded = !video_ || key_frame ? pts : dts != no_time ? dts : minus(pts, reordering);
+    if (decoded >= in_file(stop())) return Verdict::BeyondStop;
+  }
+  if (!trimming_) return Verdict::Pass;
+
+  const bool early = pts < output_.start;
+  if (early && !(video_ && seek_->accurate)) return Verdict::Drop;
+  if (video_ && first_key_frame_ == no_time && !key_frame) return Verdict::Drop;
+  if (first_key_frame_ == no_time) first_key_frame_ = pts;
+  if (early) return Verdict::PassAtStart;
+  trimming_ = false;
+  return Verdict::PassAsFirst;
+}
+
+std::optional<GstSegment> Timeline::tail() const {
+  if (!seek_ || end() == no_time) return std::nullopt;
+  Time start = seek_->start;
+  if (played_)
+    start =
+        output_.stop == no_time ? std::max(file_stop_, output_.time) : output_.time + (output_.stop - output_.start);
+
+  GstSegment tail;
+  gst_segment_init(&tail, GST_FORMAT_TIME);
+  tail.start = tail.time = tail.position = std::min(start, end());
+  tail.stop = end();
+  tail.duration = tail.stop - tail.start;
+  tail.rate = rate();
+  tail.base = running(tail.start);
+  return tail;
+}
+
+}  // namespace gst::rvs
