@@ -100,7 +100,7 @@ void Track::request(std::string recording_id, Time start) {
 }
 
 void Track::request_next() {
-  set_state(State::Requested);
+  if (const std::lock_guard lock(mutex_); state_ == State::Drained) state_ = State::Requested;
   request(segment_.recording_id, segment_.stop);
 }
 
@@ -197,7 +197,7 @@ void Track::seek_demuxer() {
   log_info("seek on {}:{} start={} stop={} flags={} {}", GST_OBJECT_NAME(demuxer), GST_OBJECT_NAME(demuxer_pad_),
            time_text(start), time_text(stop), flags, is_cmaf() ? "cmaf" : "");
   set_state(State::SeekSent);
-  if (!gst_element_send_event(demuxer, with_seqnum(event, seek.seqnum)))
+  if (!gst_pad_send_event(demuxer_pad_, with_seqnum(event, seek.seqnum)))
     post(bin_.get(), resource_failure(GST_RESOURCE_ERROR_FAILED, "seek in demuxer failed to send seek event"));
 }
 

@@ -76,6 +76,7 @@ class Track : public std::enable_shared_from_this<Track> {
 
   // On a demuxer's thread.
   void on_pad(GstElement* demuxer, GstPad* pad);
+  GstPadProbeReturn on_other_track(GstPad* pad, GstPadProbeInfo* info);
   void link(GstPad* pad, std::unique_lock<std::mutex>& lock);
   GstPadProbeReturn on_data(GstPad* pad, GstPadProbeInfo* info);
   GstPadProbeReturn on_buffer(GstPad* pad, GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);

@@ -20,7 +20,10 @@ GstPadProbeReturn refuse_buffer(GstPadProbeInfo* info, GstFlowReturn answer) {
 void Track::on_pad(GstElement* demuxer, GstPad* pad) {
   // A segment file may hold other tracks.
   const TrackData found{.caps = Caps(gst_pad_get_current_caps(pad))};
-  if (found.media_prefix() != data_.media_prefix()) return;
+  if (found.media_prefix() != data_.media_prefix()) {
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, base::c_callback<&Track::on_other_track>, this, nullptr);
+    return;
+  }
 
   std::unique_lock lock(mutex_);
   if (demuxer_pad_ || (state_ != State::Started && state_ != State::SeekStarted) || demuxer != streams_[0]->demuxer())
@@ -33,6 +36,16 @@ void Track::on_pad(GstElement* demuxer, GstPad* pad) {
   if (state_ == State::SeekStarted) return;
   schedule(&Track::stop_drained_stream);
   link(pad, lock);
+}
+
+// All pads come before any data. A segment without a packet of this track has none for it, and is passed over.
+GstPadProbeReturn Track::on_other_track(GstPad* pad, GstPadProbeInfo* info) {
+  const std::lock_guard lock(mutex_);
+  const bool started = state_ == State::Started || state_ == State::SeekStarted;
+  if (!started || demuxer_pad_ || !streams_[0]->has(GST_OBJECT_PARENT(pad))) return GST_PAD_PROBE_REMOVE;
+  state_ = state_ == State::Started ? State::Drained : State::SeekRequested;
+  schedule(&Track::request_next);
+  return refuse_buffer(info, GST_FLOW_FLUSHING);
 }
 
 void Track::link(GstPad* pad, std::unique_lock<std::mutex>& lock) {

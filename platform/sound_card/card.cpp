@@ -12,6 +12,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "platform/sound_card/control.h"
 #include "platform/sound_card/pcm.h"
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
@@ -43,6 +44,11 @@ double number(const char* variable, double otherwise) {
   return text ? std::atof(text) : otherwise;
 }
 
+std::string text(const char* variable) {
+  const char* const value = std::getenv(variable);
+  return value ? value : "";
+}
+
 // At every opening, so that a test can change them in its own process.
 Switches read_switches() {
   return {number("SOUND_CARD_SPEED", 1), static_cast<unsigned>(number("SOUND_CARD_CHANNELS", 2)),
@@ -52,14 +58,15 @@ Switches read_switches() {
 
 class Card {
  public:
-  int open_control() {
+  int open_control(unsigned card, int flags) {
+    if (card > loopback_card) return fail(ENOENT);
+    const auto control = std::make_shared<Control>(card, text("SOUND_CARD_DIR"), flags);
     std::lock_guard lock(mutex_);
-    const int descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    controls_[descriptor] = std::nullopt;
-    return descriptor;
+    if (control->descriptor() >= 0) controls_[control->descriptor()] = control;
+    return control->descriptor();
   }
 
-  int open_pcm(unsigned card, unsigned device, int flags) {
+  int open_pcm(unsigned card, unsigned device, bool capture, int flags) {
     std::shared_ptr<Pcm> pcm;  // ends without the lock: it closes files, which comes back here
     std::lock_guard lock(mutex_);
     if (busy_opens_ < number("SOUND_CARD_BUSY", 0)) {
@@ -68,14 +75,17 @@ class Card {
     }
     const unsigned subdevice = granted_subdevice();
     for (const auto& [descriptor, open] : pcms_) {
-      if (open->subdevice() == subdevice) return fail(EBUSY);
+      if (open->occupies(card, subdevice, capture)) return fail(EBUSY);
     }
     const int event_flags = (flags & O_CLOEXEC ? EFD_CLOEXEC : 0) | (flags & O_NONBLOCK ? EFD_NONBLOCK : 0);
     const int descriptor = eventfd(0, event_flags);
     if (descriptor < 0) return -1;
-    pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, read_switches());
-    const char* folder = std::getenv("SOUND_CARD_DIR");
-    if (!pcm->recording().open(folder ? folder : "", subdevice)) {
+    const std::string folder = text("SOUND_CARD_DIR");
+    const bool loopback = card == loopback_card;
+    const std::string heard = loopback ? Recording::path_of(folder, subdevice) : text("SOUND_CARD_MICROPHONE");
+    pcm = std::make_shared<Pcm>(descriptor, card, device, subdevice, read_switches(),
+                                capture ? std::make_unique<Capture>(heard, loopback) : nullptr);
+    if (!capture && !pcm->recording().open(folder, subdevice)) {
       real_close(descriptor);
       return fail(EBUSY);
     }
@@ -87,30 +97,20 @@ class Card {
   // FIONBIO, without which nobody could wait for a device.
   std::optional<int> ioctl(int descriptor, unsigned long request, void* argument) {
     if (_IOC_TYPE(request) != 'A' && _IOC_TYPE(request) != 'U') return std::nullopt;
-    std::shared_ptr<Pcm> pcm;
-    {
-      std::lock_guard lock(mutex_);
-      if (const auto control = controls_.find(descriptor); control != controls_.end()) {
-        if (request != SNDRV_CTL_IOCTL_PCM_PREFER_SUBDEVICE) return fail(ENOTTY);
-        control->second = *static_cast<unsigned*>(argument);
-        return 0;
-      }
-      const auto found = pcms_.find(descriptor);
-      if (found == pcms_.end()) return std::nullopt;
-      pcm = found->second;
-    }
-    const int result = pcm->ioctl(request, argument);
+    std::unique_lock lock(mutex_);
+    const std::shared_ptr<Control> control = controls_.contains(descriptor) ? controls_[descriptor] : nullptr;
+    const std::shared_ptr<Pcm> pcm = pcms_.contains(descriptor) ? pcms_[descriptor] : nullptr;
+    lock.unlock();
+    if (!control && !pcm) return std::nullopt;
+    const int result = control ? control->ioctl(request, argument) : pcm->ioctl(request, argument);
     return result < 0 ? fail(-result) : result;
   }
 
   void forget(int descriptor) {
-    std::shared_ptr<Pcm> pcm;  // as above
-    std::lock_guard lock(mutex_);
-    controls_.erase(descriptor);
-    if (const auto found = pcms_.find(descriptor); found != pcms_.end()) {
-      pcm = std::move(found->second);
-      pcms_.erase(found);
-    }
+    std::unique_lock lock(mutex_);
+    const auto control = controls_.extract(descriptor);
+    const auto pcm = pcms_.extract(descriptor);
+    lock.unlock();  // as above
   }
 
  private:
@@ -122,8 +122,8 @@ class Card {
   unsigned granted_subdevice() const {
     const double forced = number("SOUND_CARD_SUBDEVICE", -1);
     if (forced >= 0) return static_cast<unsigned>(forced);
-    for (const auto& [descriptor, preferred] : controls_) {
-      if (preferred) return *preferred;
+    for (const auto& [descriptor, control] : controls_) {
+      if (control->preferred_subdevice() >= 0) return control->preferred_subdevice();
     }
     return 0;
   }
@@ -131,7 +131,7 @@ class Card {
   int busy_opens_ = 0;
 
   std::mutex mutex_;
-  std::map<int, std::optional<unsigned>> controls_;  // with the preferred subdevice
+  std::map<int, std::shared_ptr<Control>> controls_;
   std::map<int, std::shared_ptr<Pcm>> pcms_;
 };
 
@@ -143,9 +143,9 @@ Card& card() {
 int open(const char* path, int flags, mode_t mode) {
   unsigned number = 0, device = 0;
   char end = 0;
-  if (std::sscanf(path, "/dev/snd/controlC%2u%c", &number, &end) == 1) return card().open_control();
-  if (std::sscanf(path, "/dev/snd/pcmC%2uD%2u%c", &number, &device, &end) == 3 && end == 'p') {
-    return card().open_pcm(number, device, flags);
+  if (std::sscanf(path, "/dev/snd/controlC%2u%c", &number, &end) == 1) return card().open_control(number, flags);
+  if (std::sscanf(path, "/dev/snd/pcmC%2uD%2u%c", &number, &device, &end) == 3 && (end == 'p' || end == 'c')) {
+    return card().open_pcm(number, device, end == 'c', flags);
   }
   return real_open(path, flags, mode);
 }
@@ -173,6 +173,10 @@ EXPORTED int open64(const char* path, int flags, ...) {
   va_end(arguments);
   return platform::sound_card::open(path, flags, mode);
 }
+
+// What a program with checked library calls has in the place of open without a mode.
+EXPORTED int __open_2(const char* path, int flags) { return platform::sound_card::open(path, flags, 0); }
+EXPORTED int __open64_2(const char* path, int flags) { return platform::sound_card::open(path, flags, 0); }
 
 EXPORTED int ioctl(int descriptor, unsigned long request, ...) noexcept {
   va_list arguments;

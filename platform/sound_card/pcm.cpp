@@ -4,9 +4,12 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
-#include <signal.h>
+#include <fcntl.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+
+#include "platform/sound_card/control.h"
+#include "platform/sound_card/quiet_thread.h"
 
 namespace platform::sound_card {
 
@@ -43,10 +46,36 @@ void fix(snd_pcm_hw_params& params, int parameter, std::uint64_t value) {
   interval(params, parameter) = snd_interval{static_cast<unsigned>(value), static_cast<unsigned>(value), 0, 0, 1, 0};
 }
 
+bool narrow(snd_pcm_hw_params& params, int parameter, std::uint64_t min, std::uint64_t max) {
+  snd_interval& wanted = interval(params, parameter);
+  min = std::max<std::uint64_t>(wanted.min, min);
+  max = std::min<std::uint64_t>(wanted.max, max);
+  if (min > max) return false;
+  if (min != wanted.min || max != wanted.max) params.cmask |= 1u << parameter;
+  wanted = {static_cast<unsigned>(min), static_cast<unsigned>(max), 0, 0, 1, 0};
+  return true;
+}
+
+// A size in frames and its time in microseconds follow each other.
+bool tie(snd_pcm_hw_params& params, int size, int time) {
+  const snd_interval &rate = interval(params, SNDRV_PCM_HW_PARAM_RATE), &frames = interval(params, size),
+                     &us = interval(params, time);
+  constexpr std::uint64_t second = 1'000'000;
+  return narrow(params, size, std::uint64_t{us.min} * rate.min / second,
+                (std::uint64_t{us.max} * rate.max + second - 1) / second) &&
+         narrow(params, time, frames.min * second / rate.max, (frames.max * second + rate.min - 1) / rate.min);
+}
+
 }  // namespace
 
-Pcm::Pcm(int descriptor, unsigned card, unsigned device, unsigned subdevice, const Switches& switches)
-    : descriptor_(descriptor), card_(card), device_(device), subdevice_(subdevice), switches_(switches) {}
+Pcm::Pcm(int descriptor, unsigned card, unsigned device, unsigned subdevice, const Switches& switches,
+         std::unique_ptr<Capture> capture)
+    : descriptor_(descriptor),
+      card_(card),
+      device_(device),
+      subdevice_(subdevice),
+      switches_(switches),
+      capture_(std::move(capture)) {}
 
 Pcm::~Pcm() {
   {
@@ -59,7 +88,7 @@ Pcm::~Pcm() {
 }
 
 int Pcm::ioctl(unsigned long request, void* argument) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   advance();
   if (state_ == SNDRV_PCM_STATE_DISCONNECTED) return -ENODEV;
   int result = -ENOTTY;
@@ -90,7 +119,28 @@ int Pcm::ioctl(unsigned long request, void* argument) {
       result = status(*static_cast<snd_pcm_status*>(argument));
       break;
     case SNDRV_PCM_IOCTL_WRITEI_FRAMES:
-      result = write(*static_cast<snd_xferi*>(argument));
+      result = capture_ ? -EINVAL : write(*static_cast<snd_xferi*>(argument));
+      break;
+    case SNDRV_PCM_IOCTL_READI_FRAMES:
+      result = capture_ ? read(*static_cast<snd_xferi*>(argument), lock) : -EINVAL;
+      break;
+    case SNDRV_PCM_IOCTL_PVERSION:
+      *static_cast<int*>(argument) = SNDRV_PCM_VERSION;
+      [[fallthrough]];
+    case SNDRV_PCM_IOCTL_USER_PVERSION:
+    case SNDRV_PCM_IOCTL_TTSTAMP:
+      result = 0;
+      break;
+    case SNDRV_PCM_IOCTL_SYNC_PTR:
+      result = sync_pointers(*static_cast<snd_pcm_sync_ptr*>(argument));
+      break;
+    case SNDRV_PCM_IOCTL_DELAY:
+      *static_cast<snd_pcm_sframes_t*>(argument) = queued();
+      result = state_ == SNDRV_PCM_STATE_XRUN ? -EPIPE : 0;
+      break;
+    case SNDRV_PCM_IOCTL_HW_FREE:
+      state_ = SNDRV_PCM_STATE_OPEN;
+      result = 0;
       break;
     default:
       break;
@@ -104,9 +154,10 @@ int Pcm::info(snd_pcm_info& info) const {
   info.device = device_;
   info.subdevice = subdevice_;
   info.card = static_cast<int>(card_);
-  std::strcpy(reinterpret_cast<char*>(info.id), "Recorder");
-  std::strcpy(reinterpret_cast<char*>(info.name), "Recorder");
-  info.subdevices_count = 8;
+  info.stream = capture_ ? SNDRV_PCM_STREAM_CAPTURE : SNDRV_PCM_STREAM_PLAYBACK;
+  for (unsigned char* const text : {info.id, info.name})
+    std::strcpy(reinterpret_cast<char*>(text), card_ == loopback_card ? "Loopback PCM" : "Microphone");
+  info.subdevices_count = subdevices;
   return 0;
 }
 
@@ -122,14 +173,15 @@ int Pcm::hw_refine(snd_pcm_hw_params& params) const {
     if (std::memcmp(&mask, &old, sizeof mask) != 0) params.cmask |= 1u << parameter;
   }
   for (const auto& [parameter, min, max] : interval_capabilities) {
-    if (!(params.rmask & 1u << parameter)) continue;
-    snd_interval& wanted = interval(params, parameter);
     const unsigned most = parameter == SNDRV_PCM_HW_PARAM_CHANNELS ? switches_.most_channels : max;
-    const snd_interval refined{std::max(wanted.min, min), std::min(wanted.max, most), 0, 0, 1, 0};
-    if (refined.min > refined.max) return -EINVAL;
-    if (refined.min != wanted.min || refined.max != wanted.max) params.cmask |= 1u << parameter;
-    wanted = refined;
+    if (!narrow(params, parameter, min, most)) return -EINVAL;
   }
+  if (capture_ && !(narrow(params, SNDRV_PCM_HW_PARAM_CHANNELS, capture_->channels, capture_->channels) &&
+                    narrow(params, SNDRV_PCM_HW_PARAM_RATE, capture_->rate, capture_->rate)))
+    return -EINVAL;
+  if (!tie(params, SNDRV_PCM_HW_PARAM_PERIOD_SIZE, SNDRV_PCM_HW_PARAM_PERIOD_TIME) ||
+      !tie(params, SNDRV_PCM_HW_PARAM_BUFFER_SIZE, SNDRV_PCM_HW_PARAM_BUFFER_TIME))
+    return -EINVAL;
   params.info = SNDRV_PCM_INFO_INTERLEAVED | SNDRV_PCM_INFO_BLOCK_TRANSFER;
   params.rmask = 0;
   return 0;
@@ -188,7 +240,8 @@ int Pcm::prepare() {
 
 int Pcm::start() {
   if (state_ != SNDRV_PCM_STATE_PREPARED) return -EBADFD;
-  if (queued() == 0) return -EPIPE;
+  if (!capture_ && queued() == 0) return -EPIPE;
+  capture_ ? capture_->start() : recording_.mark_played();
   started_ = Clock::now();
   state_ = SNDRV_PCM_STATE_RUNNING;
   changed_.notify_all();
@@ -204,11 +257,36 @@ int Pcm::drop() {
 int Pcm::status(snd_pcm_status& status) {
   status = {};
   status.state = state_;
-  status.appl_ptr = written_;
-  status.hw_ptr = played_;
+  status.appl_ptr = capture_ ? played_ : written_;
+  status.hw_ptr = capture_ ? written_ : played_;
   if (state_ == SNDRV_PCM_STATE_OPEN) return 0;
-  status.avail = room();
+  status.avail = capture_ ? queued() : room();
   if (state_ == SNDRV_PCM_STATE_RUNNING) status.delay = static_cast<snd_pcm_sframes_t>(queued());
+  return 0;
+}
+
+// The program's pointer moves by its reads and writes alone.
+int Pcm::sync_pointers(snd_pcm_sync_ptr& pointers) const {
+  pointers.s.status.state = state_;
+  pointers.s.status.hw_ptr = capture_ ? written_ : played_;
+  pointers.c.control.appl_ptr = capture_ ? played_ : written_;
+  pointers.c.control.avail_min = software_.avail_min;
+  return pointers.flags & SNDRV_PCM_SYNC_PTR_HWSYNC && state_ == SNDRV_PCM_STATE_XRUN ? -EPIPE : 0;
+}
+
+int Pcm::read(snd_xferi& transfer, std::unique_lock<std::mutex>& lock) {
+  if (state_ == SNDRV_PCM_STATE_PREPARED && transfer.frames >= software_.start_threshold) start();
+  const bool blocks = !(::fcntl(descriptor_, F_GETFL) & O_NONBLOCK);
+  while (blocks && state_ == SNDRV_PCM_STATE_RUNNING &&
+         queued() < std::min<std::uint64_t>(transfer.frames, period_size_)) {
+    changed_.wait_until(lock, time_of(written_ + period_size_));
+    advance();
+  }
+  if (state_ != SNDRV_PCM_STATE_RUNNING) return state_ == SNDRV_PCM_STATE_XRUN ? -EPIPE : -EBADFD;
+  if (queued() == 0) return -EAGAIN;
+  transfer.result = std::min<std::uint64_t>(transfer.frames, queued());
+  capture_->read(static_cast<std::byte*>(transfer.buf), transfer.result * 2 * channels_);
+  played_ += transfer.result;
   return 0;
 }
 
@@ -239,7 +317,13 @@ long Pcm::write_frames(const std::byte* frames, std::uint64_t count) {
 
 void Pcm::advance() {
   if (state_ != SNDRV_PCM_STATE_RUNNING) return;
-  if (switches_.speed == 0) {
+  if (capture_) {
+    const std::chrono::duration<double> elapsed = Clock::now() - started_;
+    const auto due = switches_.speed == 0 ? played_ + period_size_
+                                          : static_cast<std::uint64_t>(elapsed.count() * rate_ * switches_.speed);
+    written_ = due - due % period_size_;
+    if (queued() > buffer_size_) state_ = SNDRV_PCM_STATE_XRUN;
+  } else if (switches_.speed == 0) {
     play_until(written_);
   } else {
     const std::chrono::duration<double> elapsed = Clock::now() - started_;
@@ -276,39 +360,29 @@ Pcm::Clock::time_point Pcm::time_of(std::uint64_t frame) const {
 
 // A device in any state but these two is ready at once, with an error.
 void Pcm::show_readiness() {
-  const bool waits = state_ == SNDRV_PCM_STATE_PREPARED || state_ == SNDRV_PCM_STATE_RUNNING;
-  const bool full = waits && room() < software_.avail_min;
+  const bool works = state_ == SNDRV_PCM_STATE_PREPARED || state_ == SNDRV_PCM_STATE_RUNNING;
+  const bool full = capture_ ? !works || queued() >= software_.avail_min : works && room() < software_.avail_min;
   if (full == shown_full_) return;
   shown_full_ = full;
   std::uint64_t value = eventfd_full;
   const ssize_t done = full ? ::write(descriptor_, &value, sizeof value) : ::read(descriptor_, &value, sizeof value);
   static_cast<void>(done);
-  if (full) wake_when_there_is_room();
-}
-
-void Pcm::wake_when_there_is_room() {
-  if (!waker_.joinable()) {
-    // The program's signals are for its own threads.
-    sigset_t all, old;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &old);
-    waker_ = std::thread([this] { run(); });
-    pthread_sigmask(SIG_SETMASK, &old, nullptr);
-  }
+  if (!waits()) return;
+  if (!waker_.joinable()) waker_ = quiet_thread([this] { run(); });
   changed_.notify_all();
 }
 
 void Pcm::run() {
   std::unique_lock lock(mutex_);
   while (!closing_) {
-    if (!shown_full_ || state_ != SNDRV_PCM_STATE_RUNNING) {
+    if (!waits() || state_ != SNDRV_PCM_STATE_RUNNING) {
       changed_.wait(lock);
       continue;
     }
     // The card interrupts at the end of every period.
-    const std::uint64_t needed = written_ + software_.avail_min - buffer_size_;
-    const std::uint64_t periods = (std::max(needed, played_ + 1) + period_size_ - 1) / period_size_;
-    changed_.wait_until(lock, time_of(periods * period_size_));
+    const std::uint64_t needed =
+        capture_ ? written_ + 1 : std::max(written_ + software_.avail_min - buffer_size_, played_ + 1);
+    changed_.wait_until(lock, time_of((needed + period_size_ - 1) / period_size_ * period_size_));
     advance();
     show_readiness();
   }

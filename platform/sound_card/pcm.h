@@ -1,11 +1,12 @@
-// One opened playback device. The program polls an eventfd in its place: full means that the buffer is
-// full, and a thread empties it again when a period has been played. Any thread may call it.
+// One opened playback or capture device. The program polls an eventfd in its place, which is full while the buffer is
+// too full to write to, or full enough to read from; a thread follows the clock meanwhile. Any thread may call it.
 #pragma once
 
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <sound/asound.h>
 #include <sys/ioctl.h>
@@ -13,6 +14,7 @@
 #include <time.h>
 #include <vector>
 
+#include "platform/sound_card/capture.h"
 #include "platform/sound_card/recording.h"
 
 namespace platform::sound_card {
@@ -26,11 +28,14 @@ struct Switches {
 
 class Pcm {
  public:
-  Pcm(int descriptor, unsigned card, unsigned device, unsigned subdevice, const Switches& switches);
+  Pcm(int descriptor, unsigned card, unsigned device, unsigned subdevice, const Switches& switches,
+      std::unique_ptr<Capture> capture);
   Pcm(const Pcm&) = delete;
   ~Pcm();
 
-  unsigned subdevice() const { return subdevice_; }
+  bool occupies(unsigned card, unsigned subdevice, bool capture) const {
+    return card == card_ && subdevice == subdevice_ && capture == bool(capture_);
+  }
   Recording& recording() { return recording_; }
 
   // 0, or a negative error number, as the kernel's drivers return it.
@@ -47,6 +52,8 @@ class Pcm {
   int start();
   int drop();
   int status(snd_pcm_status& status);
+  int sync_pointers(snd_pcm_sync_ptr& pointers) const;
+  int read(snd_xferi& transfer, std::unique_lock<std::mutex>& lock);
   int write(snd_xferi& transfer);
   long write_frames(const std::byte* frames, std::uint64_t count);
 
@@ -57,12 +64,13 @@ class Pcm {
   std::uint64_t room() const { return buffer_size_ - queued(); }
   Clock::time_point time_of(std::uint64_t frame) const;
   void show_readiness();
-  void wake_when_there_is_room();
+  bool waits() const { return shown_full_ != bool(capture_); }
 
   const int descriptor_;
   const unsigned card_, device_, subdevice_;
   const Switches switches_;
   Recording recording_;
+  const std::unique_ptr<Capture> capture_;  // none for playback
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -71,8 +79,9 @@ class Pcm {
   std::uint64_t buffer_size_ = 0, period_size_ = 0;  // frames
   snd_pcm_sw_params software_{};
   std::vector<std::byte> ring_;
-  std::uint64_t written_ = 0, played_ = 0;  // frames since prepare
-  std::uint64_t played_before_ = 0;         // frames up to prepare
+  std::uint64_t written_ = 0,
+                played_ = 0;         // frames since prepare; of a capture, the clock writes and the program plays
+  std::uint64_t played_before_ = 0;  // frames up to prepare
   Clock::time_point started_;
   bool shown_full_ = false;
   bool closing_ = false;

@@ -36,9 +36,8 @@ Recording::~Recording() {
 
 bool Recording::open(const std::string& folder, unsigned subdevice) {
   if (folder.empty()) return true;
-  const std::string stem = folder + "/subdevice-" + std::to_string(subdevice);
-  path_ = stem + ".wav";
-  previous_ = stem + ".previous.wav";
+  path_ = path_of(folder, subdevice);
+  previous_ = path_.substr(0, path_.rfind('.')) + ".previous.wav";
   file_ = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
   return file_ < 0 || ::flock(file_, LOCK_EX | LOCK_NB) == 0;
 }
@@ -52,6 +51,25 @@ void Recording::start(unsigned channels, unsigned rate) {
       ::pread(file_, &old, sizeof old, 0) == sizeof old && old.channels == channels && old.rate == rate;
   if (!continues) return begin_anew();
   length_ = old.data_length;
+}
+
+std::string Recording::path_of(const std::string& folder, unsigned subdevice) {
+  return folder + "/subdevice-" + std::to_string(subdevice) + ".wav";
+}
+
+// A lock of the other kind, which can be asked about without taking it.
+void Recording::mark_played() {
+  struct flock lock {};
+  lock.l_type = F_WRLCK;
+  ::fcntl(file_, F_OFD_SETLK, &lock);
+}
+
+bool Recording::is_played(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  struct flock lock {};
+  const bool played = file >= 0 && ::fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  if (file >= 0) ::close(file);
+  return played;
 }
 
 void Recording::begin_anew() {
@@ -69,6 +87,7 @@ void Recording::append(const std::byte* bytes, std::size_t count) {
     ::flock(next, LOCK_EX | LOCK_NB);
     ::close(file_);
     file_ = next;
+    mark_played();
     begin_anew();
   }
   const ssize_t written = ::pwrite(file_, bytes, count, static_cast<off_t>(sizeof(WavHeader) + length_));

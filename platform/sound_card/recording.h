@@ -17,7 +17,12 @@ class Recording {
   // False when another program holds the file. An empty folder: nothing is kept.
   bool open(const std::string& folder, unsigned subdevice);
   void start(unsigned channels, unsigned rate);
+  // From now until its end, others see that it is played.
+  void mark_played();
   void append(const std::byte* bytes, std::size_t count);
+
+  static std::string path_of(const std::string& folder, unsigned subdevice);
+  static bool is_played(const std::string& path);
 
  private:
   void begin_anew();

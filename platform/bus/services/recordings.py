@@ -1,4 +1,4 @@
-"""The stored recordings: the media receiver, which takes the recorder's segments, over a plain folder.
+"""The stored recordings, in a plain folder: the media receiver takes the segments; search and playback hand them out.
 
     /run/recordings/<disk or destination>/<group>/<recording>/
         recording.json    {"disk", "group", "id", "start", "stop" (null while it is open), "source", "attributes",
@@ -11,6 +11,7 @@ are the recordings. Nothing is ever deleted, and no span is split.
 """
 
 import contextlib
+import datetime
 import itertools
 import json
 import os
@@ -18,6 +19,7 @@ import pathlib
 import re
 import shutil
 
+from dbus_next import Variant
 from frame import Refused, Service, method
 
 FOLDER = pathlib.Path('/run/recordings')
@@ -165,3 +167,108 @@ class MediaReceiver(Service):
         span.record['stop'] = _time(stop)
         span.save()
         self._close(call.path)
+
+
+# Search and playback. A recording without a segment is not found; one that is still open ends with its last segment.
+
+def _milliseconds(text):
+    return round(datetime.datetime.fromisoformat(text).timestamp() * 1000)
+
+
+def _iso(text):
+    return datetime.datetime.fromisoformat(text).isoformat(timespec='milliseconds')
+
+
+def _playable(**wanted):
+    found = [{**recording, 'stop': recording['stop'] or max(segment['stop'] for segment in recording['segments'])}
+             for recording in stored() if recording['segments'] and wanted.items() <= recording.items()]
+    if not found:
+        raise Refused(f'No recording with {wanted}.', 'com.dizo.RecordingSearch1.Error.NotFound')
+    return found
+
+
+def _timeline(disk, group):
+    """Each recording of a group with its start and stop, and the group's time at its start, in milliseconds."""
+    offset = 0
+    for recording in _playable(disk=disk, group=group):
+        start, stop = _milliseconds(recording['start']), _milliseconds(recording['stop'])
+        yield recording, start, stop, offset
+        offset += stop - start
+
+
+def _codecs(track):
+    """A set of attributes for each codec of the track's MIME type; that of the video comes first."""
+    told = track['attributes']
+    video = {'channel': 'videochannel', 'width': 'videowidth', 'height': 'videoheight',
+             'framerate': 'videoframeratefraction'}
+    audio = {'channel': 'audiochannel', 'bitrate': 'audiobitspersec', 'samplerate': 'audiosamplespersec'}
+    codecs = track['mime_type'].partition('codecs=')[2].strip('"').split(', ')
+    return [{'codec': Variant('s', codec),
+             **{key: Variant('s', told[name]) if key in ('channel', 'framerate') else Variant('i', int(told[name]))
+                for key, name in keys.items() if name in told}}
+            for codec, keys in zip(codecs, [video, audio] if 'videowidth' in told else [audio])]
+
+
+class RecordingSearch(Service):
+    NAME = 'com.dizo.RecordingSearch1'
+    SEARCH, SEARCH_1 = f'{NAME}.Search', f'{NAME}.Search1'
+
+    def __init__(self, site):
+        super().__init__(site)
+        self.add_object('/com/dizo/RecordingSearch', {self.SEARCH: {}})
+
+    @method('GetSpanStorage', 's', 's', SEARCH)
+    def _storage(self, _, recording):
+        return _playable(id=recording)[0]['disk']
+
+    @method('GetGroupDuration', 'ss', 't', SEARCH)
+    def _duration(self, _, disk, group):
+        return sum(stop - start for _, start, stop, _ in _timeline(disk, group))
+
+    @method('SeekSpanInGroup', 'sst', 'ssst', SEARCH)
+    def _seek(self, _, disk, group, time):
+        recording, start, stop, offset = [place for place in _timeline(disk, group) if place[3] <= time][-1]
+        if time - offset > stop - start:
+            raise Refused('That is beyond the end.', 'com.dizo.RecordingSearch1.Error.NotFound')
+        return recording['id'], _iso(recording['start']), _iso(recording['stop']), time - offset
+
+    @method('GetGroupOffset', 'sss', 't', SEARCH)
+    def _offset(self, _, disk, group, time):
+        return sum(min(max(_milliseconds(time), start), stop) - start for _, start, stop, _ in _timeline(disk, group))
+
+    @method('ListSpans', 'sasssssu', 'a(ssss)', SEARCH_1)
+    def _list(self, _, disk, groups, after, *rest):
+        return [[recording['group'], recording['id'], _iso(recording['start']), _iso(recording['stop'])]
+                for recording in _playable(disk=disk) if recording['group'] in groups
+                and (not after or _milliseconds(recording['start']) >= _milliseconds(after))][:rest[-1]]
+
+    @method('GetSpanAttributes', 'ss', 'sssa{s(saa{sv})}', SEARCH_1)
+    def _attributes(self, _, disk, name):
+        recording, = _playable(disk=disk, id=name)
+        return _iso(recording['start']), _iso(recording['stop']), recording['source'], {
+            name: [track['attributes']['containertype'], _codecs(track)] for name, track in recording['tracks'].items()}
+
+
+class RecordingPlayback(Service):
+    """A segment's line may say how many bytes of a "header" stand before its content."""
+    NAME = 'com.dizo.RecordingPlayback1'
+
+    @method('GetSegment', 'ssss', 'hsst', f'{NAME}.Playback1')
+    def _segment(self, _, disk, name, track, time):
+        recording, = _playable(disk=disk, id=name)
+        after = datetime.datetime.fromisoformat(time or '1970-01-01T00:00Z')
+        for segment in recording['segments']:
+            if segment['track'] == track and datetime.datetime.fromisoformat(segment['stop']) > after:
+                # Anew for every call: two tracks of one file must not share an offset.
+                file = open(pathlib.Path(recording['folder'], segment['file']), 'rb', buffering=0)
+                file.seek(segment.get('header', 0))
+                return file, _iso(segment['start']), _iso(segment['stop']), segment['number']
+        raise Refused('No such segment.', f'{self.NAME}.Error.SegmentNotFound')
+
+
+class RecordingManager(Service):
+    NAME = 'com.dizo.recording.RecordingManager1'
+
+    @method('GetRecordingGroup', 's', '(sssst)')
+    def _group(self, _, group):
+        return group, _playable(group=group)[0]['disk'], '', '', 0

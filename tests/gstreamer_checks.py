@@ -1,0 +1,162 @@
+"""What test_gstreamer.py runs inside its site, over the recordings that it has made: gstreamer_checks.py NAME ARGUMENT..."""
+
+import json
+import pathlib
+import random
+import sys
+import time
+
+from gstreamer_player import MS, Gst, Player
+from harness import eventually
+from recordings import probe, seconds, stored
+
+
+def recordings_of(name):
+    """A group's, or the one."""
+    found = [recording for recording in stored() if name in (recording['id'], recording['group'])]
+    return found, {'recording-id' if found[0]['id'] == name else 'recording-group-id': name}
+
+
+def utc(text):
+    return round(seconds(text) * 1000) * MS
+
+
+def road(name):
+    """Every packet comes once, at its time."""
+    recordings, properties = recordings_of(name)
+    stored_packets = {'audio_0': [], 'video_0': []}
+    for recording in recordings:
+        for segment in recording['segments']:
+            content = pathlib.Path(recording['folder'], segment['file']).read_bytes()[segment.get('header', 0):]
+            for kind, packets in probe(content).items():
+                stored_packets[f'{kind}_0'] += [packet.digest for packet in packets]
+    with Player(**properties) as player:
+        tracks = player.play().tracks
+        assert set(tracks) == {pad for pad, packets in stored_packets.items() if packets}, tracks
+        for pad, track in tracks.items():
+            assert [packet.digest for packet in track.packets] == stored_packets[pad], (pad, len(track.packets))
+            assert all(packet.time == packet.running for packet in track.packets), pad
+            steps = [after.time - before.time for before, after in zip(track.packets, track.packets[1:])]
+            borders = len(recordings) - 1  # the streams of one recording begin and end apart
+            usual = sorted(steps)[len(steps) // 2]
+            assert sum(abs(step - usual) > 3 * MS for step in steps) <= borders, (pad, sorted(set(steps)))
+            assert [discont for _, discont in track.references] == [False] + [True] * borders, track.references
+            assert all(0 <= told - utc(recording['start']) < 500 * MS
+                       for (told, _), recording in zip(track.references, recordings)), track.references
+        assert not (messages := player.messages()), messages
+
+    # Known recordings are converted locally, the others by the services.
+    with Player(**properties) as fresh:
+        fresh.pipeline.set_state(Gst.State.READY)
+        for asked in player, fresh:
+            offset = 0
+            for recording in recordings:
+                assert asked.convert(offset + 123 * MS, to_utc=True) == utc(recording['start']) + 123 * MS
+                assert asked.convert(utc(recording['start']) + 123 * MS, to_utc=False) == offset + 123 * MS
+                assert offset == 0 or asked.convert(utc(recording['start']) - MS, to_utc=False) == offset
+                offset += utc(recording['stop']) - utc(recording['start'])
+
+
+def check_sought(pad, track, whole, start, stop, exact):
+    """`whole` is what the pad brings without a seek."""
+    got, where = track.packets, (pad, start, stop, track.packets[:2], track.events)
+    wanted = [packet.digest for packet in whole if start + MS <= packet.time < (stop or Gst.CLOCK_TIME_NONE) - MS]
+    if not got:
+        assert not wanted, where
+        return
+    first = min((index for index, packet in enumerate(whole) if packet.digest == got[0].digest),
+                key=lambda index: abs(whole[index].time - got[0].time) + (whole[index].time > got[0].time + MS) * 10**12)
+    came = whole[first:first + len(got)]
+    assert [packet.digest for packet in got] == [packet.digest for packet in came], where
+    assert set(wanted) <= {packet.digest for packet in got}, where
+    assert stop is None or came[-1].time < stop + 300 * MS, where
+    if pad == 'audio_0':
+        assert came[0].time >= start - MS, where
+    else:
+        assert got[0].key, where
+    for packet, original in zip(got, came):
+        assert abs(packet.time - (max(original.time, start) if exact else original.time)) <= MS, (where, packet, original)
+        assert not exact or abs(packet.running - (packet.time - start)) <= MS, (where, packet)
+
+
+def seeks(name, count):
+    recordings, properties = recordings_of(name)
+    with Player(**properties) as player:
+        whole = {pad: track.packets for pad, track in player.play().tracks.items()}
+    borders, offset = [], 0
+    for recording in recordings:
+        borders += [offset + utc(segment['stop']) - utc(recording['start']) for segment in recording['segments']]
+        offset += utc(recording['stop']) - utc(recording['start'])
+    exact = list(whole) != ['video_0']
+    chance = random.Random(f'{name}{count}')
+
+    def some_time():
+        return chance.choice([0, chance.choice(borders), *(chance.randrange(offset) for _ in range(4))])
+
+    with Player(**properties) as player:
+        player.pause()
+        assert player.seek(offset + 1) is None
+        for _ in range(int(count)):
+            for on_top in range(chance.choice([1, 1, 2, 3])):
+                time.sleep(chance.random() * 0.01)
+                start, stop = sorted([some_time(), some_time()])
+                stop = stop if stop > start and chance.random() < 0.5 else None
+                number = player.seek(start, stop, on_top)
+                assert number, (start, stop)
+            assert player.source.srcpads[0].query_position(Gst.Format.TIME)[1] >= (start if exact else 0)
+            eventually(lambda: player.flushed(number), 20)
+            if chance.random() < 0.7:
+                player.pipeline.set_state(Gst.State.PLAYING)
+                player.wait()
+                player.pipeline.set_state(Gst.State.PAUSED)
+                for pad, track in player.tracks.items():
+                    check_sought(pad, track, whole[pad], start, stop, exact)
+        for track in player.tracks.values():
+            assert [kind for kind, _ in track.flushes] == ['flush-start', 'flush-stop'] * (len(track.flushes) // 2)
+        assert not (messages := player.messages()), messages
+
+
+def interrupted(name, count):
+    """It is stopped at any moment, and begins anew."""
+    _, properties = recordings_of(name)
+    for _ in range(int(count)):
+        with Player(**properties) as player:
+            player.pipeline.set_state(Gst.State.PAUSED)
+            time.sleep(random.random() * 0.05)
+            player.seek(random.randrange(2000 * MS))
+            time.sleep(random.random() * 0.01)
+            player.pipeline.set_state(random.choice([Gst.State.PLAYING, Gst.State.READY]))
+            time.sleep(random.random() * 0.02)
+
+
+def told(name):
+    """Prints how many packets came, and the messages."""
+    with Player(**recordings_of(name)[1]) as player:
+        player.pipeline.set_state(Gst.State.PLAYING)
+        messages = []
+        eventually(lambda: messages.extend(player.messages()) or messages or
+                   player.tracks and all(track.ended.is_set() for track in player.tracks.values()), 20)
+        print(json.dumps([sum(len(track.packets) for track in player.tracks.values()), messages + player.messages()]))
+
+
+def capture(device, rate):
+    """Prints "ready", then the words of "is-active" and the strongest pitch that came while it was."""
+    pipeline = Gst.parse_launch(f'capbin name=bin device={device} latency-time=100000 buffer-time=2000000 '
+                                f'caps=audio/x-raw,format=S16LE,channels=1,rate={rate} ! fakesink name=sink sync=false')
+    words, sound = [], bytearray()
+    pipeline.get_by_name('bin').connect('is-active', lambda _, active: words.append(active))
+    pipeline.get_by_name('sink').sinkpads[0].add_probe(Gst.PadProbeType.BUFFER, lambda _, info: sound.extend(
+        info.get_buffer().extract_dup(0, info.get_buffer().get_size())) or Gst.PadProbeReturn.OK)
+    pipeline.set_state(Gst.State.PLAYING)
+    eventually(lambda: sound)
+    print('ready', flush=True)
+    eventually(lambda: False in words, 30)
+    pipeline.set_state(Gst.State.NULL)
+    samples = memoryview(sound).cast('h')
+    rises = [index for index in range(1, len(samples)) if samples[index - 1] < 1000 <= samples[index]]
+    periods = sorted(after - before for before, after in zip(rises, rises[20:]))
+    print(json.dumps([words, round(20 * int(rate) / periods[len(periods) // 2], -1)]))
+
+
+if __name__ == '__main__':
+    globals()[sys.argv[1]](*sys.argv[2:])

@@ -1,0 +1,107 @@
+"""The GStreamer elements in a real pipeline, on what the recorder has stored and on the site's sound card."""
+
+import json
+import pathlib
+import re
+import secrets
+import shutil
+import subprocess
+from datetime import datetime, timedelta
+
+from harness import main
+from recordings import RecorderTest
+
+CHECKS = ['env', 'G_DEBUG=fatal-warnings', '/usr/bin/python3', '-B', '/run/source/tests/gstreamer_checks.py']
+
+
+class ElementTest(RecorderTest):
+    def check(self, *words):
+        code, output = self.site.run(*CHECKS, *map(str, words))
+        self.assertEqual(code, 0, output[-3000:])
+        return output
+
+    def stored(self, codec, container, video=False):
+        """Five seconds in three segments."""
+        film = f'&videofile={self.film("libx264", "-bf", "0")[0]}' if video else ''
+        recorder = self.record('-c', container, '--segment-duration', '1,2,4', '--stop-on-start', '-p', 5000,
+                               stream=f'audiocodec={codec}{film}&speed=8')
+        return self.recording(recorder)
+
+    def group(self, name, recording, change=lambda folder, segments: None):
+        """Three copies, a minute apart; the second has an id of the other kind, and other names for its tracks."""
+        for number in range(3):
+            copy = {key: value for key, value in recording.items() if key != 'folder'}
+            copy.update(group=name, id=f'{name}-second' if number == 1 else f'20300101_00000{number}_{secrets.token_hex(2)}')
+            folder = shutil.copytree(recording['folder'], self.site.directory / f'recordings/SD_DISK/{name}/{copy["id"]}')
+            text = re.sub(r'\d{8}T\d{6}', lambda time: f'{datetime.fromisoformat(time[0]) + timedelta(minutes=number):%Y%m%dT%H%M%S}',
+                          json.dumps(copy)).replace(recording['id'], copy['id'])
+            copy = json.loads(re.sub(r'"([AV])1"', r'"\1x"', text) if number == 1 else text)
+            change(folder, copy['segments'])
+            (folder / 'segments.jsonl').write_text(''.join(json.dumps(line) + '\n' for line in copy.pop('segments')))
+            (folder / 'recording.json').write_text(json.dumps(copy))
+        return name
+
+
+def put_header(folder, segments):
+    path = folder / segments[1]['file']
+    path.write_bytes(b'not content' + path.read_bytes())
+    segments[1]['header'] = 11
+
+
+class Recordings(ElementTest):
+    def test_what_was_stored_comes_out_also_after_seeks(self):
+        for codec, container, video in [('aac', 'matroska', False), ('mulaw', 'matroska', True), ('opus', 'mp4', True),
+                                        ('aac', 'cmaf', True)]:
+            with self.subTest(codec=codec, container=container, video=video):
+                group = self.group(f'{codec}-{container}', self.stored(codec, container, video), put_header)
+                self.check('road', group)
+                self.check('seeks', group, 25)
+
+    def test_faults_end_a_track_or_are_told(self):
+        recording = self.stored('aac', 'matroska')
+        self.check('interrupted', recording['id'], 20)
+        self.fault('GetSegment', error='Not now.')
+        self.assertRegex(self.check('told', recording['id']), r'\[0, \["get segment error: .*Not now')
+        self.fault('GetSegment')
+        self.fault('GetSpanStorage', error='Gone.', name='com.dizo.Error.Gone')
+        self.assertIn('Could not find recording: com.dizo.Error.Gone', self.check('told', recording['id']))
+        self.fault('GetSpanStorage')
+        pathlib.Path(recording['folder'], recording['segments'][1]['file']).write_bytes(b'')
+        packets, messages = json.loads(self.check('told', recording['id']).splitlines()[-1])
+        self.assertTrue(packets and messages)
+
+    def test_local_files_play_without_the_services(self):
+        recording = self.stored('opus', 'matroska')
+        code, output = self.site.run(
+            'gst-launch-1.0', 'rvsdemuxtestbin', 'recording-id=any', 'disk-id=any',
+            f'audio-location={recording["folder"]}/{recording["segments"][0]["file"]}', '!', 'opusdec', '!', 'fakesink')
+        self.assertEqual(code, 0, output)
+
+
+class Sound(ElementTest):
+    def test_tone_goes_through_a_loopback(self):
+        self.site.run('busctl', 'call', 'com.dizo.MixDesk', '/com/dizo/MixDesk', 'com.dizo.MixDesk.Application',
+                      'Register', 's', '{"Name": "another"}')
+        with subprocess.Popen(self.site.entered(*CHECKS, 'capture', 'hw:1,1,1', 16000), stdout=subprocess.PIPE,
+                              text=True) as capture:
+            self.assertEqual(capture.stdout.readline(), 'ready\n')
+            code, output = self.site.run('gst-launch-1.0', 'audiotestsrc', 'freq=440', 'num-buffers=100', '!',
+                                         'ivroaudiosink', 'source-id=tone', 'unregister=true', 'buffer-time=1000000')
+            self.assertEqual(code, 0, output)
+            self.assertEqual(json.loads(capture.stdout.readline()), [[True, False], 440])
+        self.assertEqual(self.site.calls('Unregister'), [['{"Name": "tone"}']])
+
+    def test_answer_counts_for_its_own_name_only(self):
+        self.fault('Register', delay=0.5)
+        code, output = self.site.run('/usr/bin/python3', '-B', '-c', """if 1:
+            from gstreamer_player import Gst
+            sink = Gst.parse_launch('ivroaudiosink source-id=former')
+            sink.set_property('source-id', 'present')
+            sink.set_state(Gst.State.READY)
+            print(sink.children[0].get_property('device'))
+            sink.set_state(Gst.State.NULL)""", folder='/run/source/tests')
+        self.assertEqual((code, output), (0, f'loopback{self.site.service("mix_desk", "subdevices")["present"]}\n'))
+
+
+if __name__ == '__main__':
+    main()
