@@ -80,9 +80,8 @@ class Recordings(ElementTest):
 
 class Sound(ElementTest):
     def test_tone_goes_through_a_loopback(self):
-        self.site.run('busctl', 'call', 'com.dizo.MixDesk', '/com/dizo/MixDesk', 'com.dizo.MixDesk.Application',
-                      'Register', 's', '{"Name": "another"}')
-        with subprocess.Popen(self.site.entered(*CHECKS, 'capture', 'hw:1,1,1', 16000), stdout=subprocess.PIPE,
+        device = f'hw:1,1,{len(self.site.service("mix_desk", "subdevices"))}'  # the next source's
+        with subprocess.Popen(self.site.entered(*CHECKS, 'capture', device, 16000), stdout=subprocess.PIPE,
                               text=True) as capture:
             self.assertEqual(capture.stdout.readline(), 'ready\n')
             code, output = self.site.run('gst-launch-1.0', 'audiotestsrc', 'freq=440', 'num-buffers=100', '!',
