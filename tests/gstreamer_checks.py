@@ -57,10 +57,11 @@ def road(name):
                 offset += utc(recording['stop']) - utc(recording['start'])
 
 
-def check_sought(pad, track, whole, start, stop, exact):
-    """`whole` is what the pad brings without a seek."""
+def check_sought(pad, track, whole, start, stop, exact, lag):
+    """`whole` is what the pad brings without a seek. A track of its own that began `lag` after its recording counts
+    its packets' times from its own start, and so may end that much before a stop."""
     got, where = track.packets, (pad, start, stop, track.packets[:2], track.events)
-    wanted = [packet.digest for packet in whole if start + MS <= packet.time < (stop or Gst.CLOCK_TIME_NONE) - MS]
+    wanted = [packet.digest for packet in whole if start + MS <= packet.time < (stop or Gst.CLOCK_TIME_NONE) - lag - MS]
     if not got:
         assert not wanted, where
         return
@@ -88,6 +89,8 @@ def seeks(name, count):
         borders += [offset + utc(segment['stop']) - utc(recording['start']) for segment in recording['segments']]
         offset += utc(recording['stop']) - utc(recording['start'])
     exact = list(whole) != ['video_0']
+    lag = max(utc(segment['start']) - utc(recordings[0]['start']) for segment in recordings[0]['segments']
+              if segment['number'] == 0)
     chance = random.Random(f'{name}{count}')
 
     def some_time():
@@ -110,7 +113,7 @@ def seeks(name, count):
                 player.wait()
                 player.pipeline.set_state(Gst.State.PAUSED)
                 for pad, track in player.tracks.items():
-                    check_sought(pad, track, whole[pad], start, stop, exact)
+                    check_sought(pad, track, whole[pad], start, stop, exact, lag)
         for track in player.tracks.values():
             assert [kind for kind, _ in track.flushes] == ['flush-start', 'flush-stop'] * (len(track.flushes) // 2)
         assert not (messages := player.messages()), messages
