@@ -248,6 +248,16 @@ class Others(Sources):
             eventually(lambda: self.rows().keys() & ids == {ids[3]})
             self.assertEqual([zone for zone in zones if zone in self.leader.site()['zones']], [zones[3]])
 
+    def test_a_creation_sees_what_changed_while_its_device_was_asked(self):
+        selection = self.in_site(self.create('externalRtp', prio=10)['id'])[1]
+        self.leader.fault(how='hold', path=A)
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            made = pool.submit(self.create, 'lineIn', prio='highest')
+            eventually(self.leader.held)
+            self.leader.set(f'/sourceSelections/{selection["id"]}/prio', 20)
+            self.leader.release()
+        self.assertEqual(made.result()['prio'], 21)
+
     def test_devices_come_and_go(self):
         device = self.leader.record('devices', A) | {'id': str(uuid.uuid4())}
         with self.listen() as client:

@@ -6,10 +6,10 @@
 
 namespace zoa_edge_api::paging_source {
 
-Result<Change> Change::begin(RequestContext& context) {
+Result<Change> Change::begin(RequestContext& context, Echoes& echoes) {
   auto rows = get_all(context.db);
   if (!rows) return passed_on(rows);
-  return Change{context, {std::move(*rows), context.writes}};
+  return Change{context, {std::move(*rows), context.writes}, echoes};
 }
 
 Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint) {

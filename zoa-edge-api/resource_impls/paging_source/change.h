@@ -12,6 +12,7 @@
 #include "zoa-edge-api/core/api_router/request_context.h"
 #include "zoa-edge-api/records/rollback.h"
 #include "zoa-edge-api/resource_impls/paging_source/db.h"
+#include "zoa-edge-api/resource_impls/paging_source/echoes.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -20,10 +21,11 @@ inline constexpr std::string_view instances_path = "pagingSources/instances";
 inline constexpr std::string_view availabilities_path = "pagingSourceAvailabilities";
 
 struct Change {
-  static Result<Change> begin(RequestContext& context);
+  static Result<Change> begin(RequestContext& context, Echoes& echoes);
 
   RequestContext& context;
   PendingRows rows;
+  Echoes& echoes;
 };
 
 // Name the checkpoint on a line of its own (see task.h).

@@ -100,7 +100,10 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
   if (row.device_id) {
     const auto ready = co_await set_up_device(context, row, body);
     if (!ready) co_return passed_on(ready);
-    site = co_await read_site_showing(context, row.device_id, row.source_type);
+    // SIP makes its source appear; else the site has seldom changed meanwhile, and reading it is most of the work.
+    if (kind_of(row.source_type).is.sip || !context.leader.is_current(*site)) {
+      site = co_await read_site_showing(context, row.device_id, row.source_type);
+    }
     if (!site) co_return passed_on(site);
   }
 
@@ -117,6 +120,7 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
   if (!site) co_return passed_on(site);
   auto instance = co_await build_instance_by_id(context.leader, *site, row, minimal);
   if (!instance) co_return instance;
+  change.echoes.expect(*batch, *site, change.rows.all());
   if (replaced) announce_removal(change, *site, *replaced);
   announce_creation(change, *site, row, *instance, placement);
   co_return instance;

@@ -266,25 +266,26 @@ bool follows_collection(std::string_view collection) {
   return std::ranges::find(handlers, collection, &Handler::collection) != std::end(handlers);
 }
 
-Task<Result<>> handle_site_change(RequestContext& context, const AudioSiteNotificationBody& body,
+Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const AudioSiteNotificationBody& body,
                                   std::string_view topic) {
   std::vector<std::string_view> parts;
   for (const auto part : std::views::split(topic, '/')) parts.emplace_back(part.begin(), part.end());
   // Most of what a batch comes back as ends here, before the site file is read.
   const auto handler = handler_for(body, topic, parts);
   if (!handler) co_return passed_on(handler);
-  if (!*handler) co_return Result<>();
+  if (!*handler || echoes.take(body.op, parts[2], parts[3])) co_return Result<>();
 
   const auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
-  auto change = Change::begin(context);
+  auto change = Change::begin(context, echoes);
   if (!change) co_return passed_on(change);
   Event event{std::move(*change), *site, body, parts[3], parts.size() > 4};
   co_return co_await (*handler)->handle(event);
 }
 
-Task<Result<>> catch_up_with_site(RequestContext& context) {
-  auto change = Change::begin(context);
+Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes) {
+  echoes = {};  // they may be among the missed
+  auto change = Change::begin(context, echoes);
   if (!change) co_return passed_on(change);
   if (change->rows.all().empty()) co_return Result<>();
   const auto site = context.leader.read_audio_site_data();

@@ -12,10 +12,10 @@ namespace zoa_edge_api::paging_source {
 bool follows_collection(std::string_view collection);
 
 // The topic is "zuzov-idiz/<site>/<collection>/<record id>", and may go on with "/<member>".
-Task<Result<>> handle_site_change(RequestContext& context, const AudioSiteNotificationBody& body,
+Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const AudioSiteNotificationBody& body,
                                   std::string_view topic);
 
 // For notifications that were missed: forgets the sources whose zone or selection is gone.
-Task<Result<>> catch_up_with_site(RequestContext& context);
+Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes);
 
 }  // namespace zoa_edge_api::paging_source

@@ -32,10 +32,10 @@ Task<Outcome> as_outcome(Task<Result<>> task) {
 }  // namespace
 
 template <class Payload, class Flow>
-Task<Reply> PagingSourceResource::change_with(RequestContext& context, const RequestBody& body, Flow flow) const {
+Task<Reply> PagingSourceResource::change_with(RequestContext& context, const RequestBody& body, Flow flow) {
   const auto payload = parse_body<Payload>(body);
   if (!payload) co_return passed_on(payload);
-  auto change = Change::begin(context);
+  auto change = Change::begin(context, echoes_);
   if (!change) co_return passed_on(change);
   const auto changed = co_await flow(*change, *payload);
   co_return reply(changed);
@@ -80,7 +80,7 @@ Task<Reply> PagingSourceResource::update_collection(RequestContext& context, con
 }
 
 Task<Reply> PagingSourceResource::remove(RequestContext& context, Uuid id) {
-  auto change = Change::begin(context);
+  auto change = Change::begin(context, echoes_);
   if (!change) co_return passed_on(change);
   const auto deleted = co_await delete_paging_source(*change, id);
   if (!deleted) co_return passed_on(deleted);
@@ -91,11 +91,11 @@ bool PagingSourceResource::follows(std::string_view collection) const { return f
 
 Task<Outcome> PagingSourceResource::handle_event(RequestContext& context, const AudioSiteNotificationBody& change,
                                                  std::string_view topic) {
-  return as_outcome(handle_site_change(context, change, topic));
+  return as_outcome(handle_site_change(context, echoes_, change, topic));
 }
 
 Task<Outcome> PagingSourceResource::catch_up(RequestContext& context) {
-  return as_outcome(catch_up_with_site(context));
+  return as_outcome(catch_up_with_site(context, echoes_));
 }
 
 Task<Outcome> PagingSourceResource::cleanup(RequestContext& context) {

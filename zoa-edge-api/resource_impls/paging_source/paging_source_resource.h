@@ -1,7 +1,8 @@
-// The collection "pagingSources". It has no state of its own; owned by the router, on the loop's thread.
+// The collection "pagingSources". Owned by the router, on the loop's thread.
 #pragma once
 
 #include "zoa-edge-api/core/api_router/api_resource.h"
+#include "zoa-edge-api/resource_impls/paging_source/echoes.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -26,7 +27,9 @@ class PagingSourceResource final : public ApiResource {
 
  private:
   template <class Payload, class Flow>
-  Task<Reply> change_with(RequestContext& context, const RequestBody& body, Flow flow) const;
+  Task<Reply> change_with(RequestContext& context, const RequestBody& body, Flow flow);
+
+  Echoes echoes_;
 };
 
 }  // namespace zoa_edge_api::paging_source

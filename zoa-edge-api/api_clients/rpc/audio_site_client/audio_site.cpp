@@ -1,5 +1,7 @@
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/audio_site.h"
 
+#include <sys/stat.h>
+
 #include "base/files.h"
 
 namespace zoa_edge_api {
@@ -45,7 +47,14 @@ std::span<const Source* const> AudioSite::sources_of_device(const Uuid& device) 
   return found->second;
 }
 
+std::optional<FileStamp> stamp_of(const std::string& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) != 0) return std::nullopt;
+  return FileStamp{status.st_ino, status.st_size, status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+}
+
 Result<AudioSite> read_audio_site_file(const std::string& path) {
+  const auto stamp = stamp_of(path);
   // Not mapped: the file is another program's, and nothing promises that it is never rewritten in place.
   const auto content = base::read_file(path);
   if (!content && content.error() == std::errc::no_such_file_or_directory)
@@ -53,7 +62,9 @@ Result<AudioSite> read_audio_site_file(const std::string& path) {
   if (!content) return internal_error("{}", content.error().message());
   auto file = json::read<AudioSiteConf>(*content);
   if (!file) return internal_error("{}", file.error().message());
-  return AudioSite(std::move(file->data));
+  AudioSite site(std::move(file->data));
+  site.stamp = stamp;
+  return site;
 }
 
 }  // namespace zoa_edge_api

@@ -3,6 +3,7 @@
 // across a move.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -13,11 +14,22 @@
 
 namespace zoa_edge_api {
 
+// Tells one content of a file from the next.
+struct FileStamp {
+  std::uint64_t inode;
+  std::int64_t size, seconds, nanoseconds;  // of the last change
+
+  bool operator==(const FileStamp&) const = default;
+};
+std::optional<FileStamp> stamp_of(const std::string& path);
+
 class AudioSite : public AudioSiteData {
  public:
   explicit AudioSite(AudioSiteData data) : AudioSiteData(std::move(data)) {}
   AudioSite(AudioSite&&) = default;
   AudioSite& operator=(AudioSite&&) = default;
+
+  std::optional<FileStamp> stamp;  // from before the reading
 
   // Each gives the first in the file's order, or null.
   const Device* device(const Uuid& id) const;
