@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "audio_common/logging.h"
-#include "audio_common/race.h"
+#include "audio_common/time_limit.h"
 #include "base/file_descriptor.h"
 #include "base/files.h"
 #include "http/client.h"
@@ -279,19 +279,6 @@ std::uint64_t total_size(const CenterContent& content) {
 
 std::unexpected<ApiError> give_up() { return log_and_fail("The client has left. Giving up the center content."); }
 
-template <class T>
-Task<Result<T>> unless_left(http::Caller& caller, Task<Result<T>> work) {
-  std::optional<Result<T>> result;
-  const auto keep = [&]() -> Task<> { result = co_await std::move(work); };
-  std::vector<Task<>> either;
-  either.push_back(keep());
-  either.push_back(caller.left());
-  auto racing = audio_common::race(std::move(either));
-  co_await std::move(racing);
-  if (!result) co_return give_up();
-  co_return std::move(*result);
-}
-
 }  // namespace
 
 std::unexpected<ApiError> log_and_fail(std::string_view message) {
@@ -380,8 +367,11 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, htt
   if (!missing.empty() && !store_.db().database.allow_api_calls_over_external_mqtt()) {
     log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
   }
-  auto downloading = unless_left(caller, download_tracks(store_, std::move(missing), *tag, folder.path(), clock_));
-  auto downloaded = co_await std::move(downloading);
+  auto downloading =
+      audio_common::before(caller.left(), download_tracks(store_, std::move(missing), *tag, folder.path(), clock_));
+  auto ended = co_await std::move(downloading);
+  if (!ended) co_return give_up();
+  auto& downloaded = *ended;
   if (!downloaded) co_return std::unexpected(downloaded.error());
 
   NewFiles files;

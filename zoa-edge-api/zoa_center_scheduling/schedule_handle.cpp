@@ -1,6 +1,6 @@
 #include "zoa-edge-api/zoa_center_scheduling/schedule_handle.h"
 
-#include "audio_common/race.h"
+#include "audio_common/time_limit.h"
 #include "base/at_end.h"
 
 namespace zoa_edge_api::zoa_center_scheduling {
@@ -12,17 +12,12 @@ Task<std::optional<Result<>>> ScheduleHandle::run(Task<Result<>> creation) {
     is_running_ = false;
     changed_.notify_all();
   });
-  std::optional<Result<>> result;
-  const auto create = [&]() -> Task<> { result = co_await std::move(creation); };
-  const auto watch = [this]() -> Task<> {
-    while (!is_aborted_ || !can_be_cancelled_) co_await changed_.wait();
-  };
-  std::vector<Task<>> either;
-  either.push_back(create());
-  either.push_back(watch());
-  auto racing = audio_common::race(std::move(either));
-  co_await std::move(racing);
-  co_return result;
+  auto running = audio_common::before(cancellation(), std::move(creation));
+  co_return co_await std::move(running);
+}
+
+Task<> ScheduleHandle::cancellation() {
+  while (!is_aborted_ || !can_be_cancelled_) co_await changed_.wait();
 }
 
 bool ScheduleHandle::go_on_regardless() {

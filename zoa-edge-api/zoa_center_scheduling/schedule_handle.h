@@ -30,6 +30,8 @@ class ScheduleHandle {
   Task<audio_common::Mutex::Guard> turn() { return deletions_.lock(); }
 
  private:
+  Task<> cancellation();
+
   audio_common::Mutex deletions_;
   audio_common::Wakeup changed_;
   bool is_running_ = false;
