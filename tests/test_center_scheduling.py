@@ -229,7 +229,8 @@ class Crashes(CenterTest):
         entries = [entry for document in documents for entry in found['schedules'][document['id']]['entries'].values()]
         wanted = {'schedules': {document['id'] for document in documents},
                   'tracks': {track['trackId'] for document in documents for track in document['library']['tracks']},
-                  'tracklists': {id for document in documents for id in (document['library']['id'], *document['playlists'])},
+                  'tracklists': {id for document in documents
+                                 for id in (document['library']['id'], *document['playlists'])},
                   'triggerActions': {entry['activityIds'][0] for entry in entries}}
         self.assertEqual({part: found[part].keys() - self.before[part].keys() for part in wanted}, wanted)
         eventually(lambda: self.everything()['files'] == {track['signature'] for track in found['tracks'].values()})
