@@ -65,4 +65,11 @@ Task<> together(std::vector<Task<>> tasks) {
   co_await std::move(all);
 }
 
+Task<std::size_t> race(Task<> one, Task<> other) {
+  std::vector<Task<>> both;
+  both.push_back(std::move(one));
+  both.push_back(std::move(other));
+  return race(std::move(both));
+}
+
 }  // namespace audio_common

@@ -12,6 +12,7 @@ namespace audio_common {
 // end. Gives the place of the first; an exception that ended it goes on to the caller. A cancelled
 // caller cancels them all.
 Task<std::size_t> race(std::vector<Task<>> tasks);
+Task<std::size_t> race(Task<> one, Task<> other);
 
 // Runs the tasks side by side until the last of them has ended. An exception, or the caller's
 // cancellation, ends them all as in a race.

@@ -37,13 +37,6 @@ Task<> sigterm(asio::signal_set& signals, std::chrono::seconds and_then = {}) {
   co_await audio_common::system_clock().sleep(and_then);
 }
 
-Task<std::size_t> first_of(Task<> one, Task<> other) {
-  std::vector<Task<>> both;
-  both.push_back(std::move(one));
-  both.push_back(std::move(other));
-  return audio_common::race(std::move(both));
-}
-
 void delete_own_files() {
   std::error_code failed;
   std::vector<std::filesystem::path> files;
@@ -75,14 +68,14 @@ Task<std::expected<bool, std::string>> serve(Uuid site_id, audio_common::SiteSet
   bool destroyed = false;
   if (started) {
     watchdog.spawn(audio_common::watchdog_kicker(std::move(notify)));
-    auto life = first_of(settings_file.wait_until_deleted(), sigterm(signals));
+    auto life = audio_common::race(settings_file.wait_until_deleted(), sigterm(signals));
     const std::size_t end = co_await std::move(life);
     destroyed = end == 0;
   }
   co_await service.stop();
   if (destroyed) {
     log::info(log_target, "The site was destroyed. Cleaning up.");
-    auto cleaning = first_of(service.clean_up(), sigterm(signals, grace));
+    auto cleaning = audio_common::race(service.clean_up(), sigterm(signals, grace));
     co_await std::move(cleaning);
   }
   co_await service.last_events();

@@ -57,10 +57,7 @@ Task<> StatusReporter::run() {
 
 // So that the center is not told of a change half done. One that hangs doesn't keep the status back.
 Task<> StatusReporter::let_a_short_turn_end() {
-  std::vector<Task<>> either;
-  either.push_back(router_.end_of_turn());
-  either.push_back(clock_.sleep(period));
-  auto waiting = audio_common::race(std::move(either));
+  auto waiting = audio_common::race(router_.end_of_turn(), clock_.sleep(period));
   co_await std::move(waiting);
 }
 
