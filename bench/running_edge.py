@@ -19,7 +19,8 @@ class Bench(EdgeTest):
         self.leader.new_site(devices=500, zones=500)
         for number in range(200):
             kind = ('quirnPaging', 'quirnMediaClip', 'lineIn', 'externalRtp')[number % 4]
-            options = {'destinations': {'physicalZones': [id_of(f'zone {number + more}') for more in range(5)], 'devices': []},
+            zones = [id_of(f'zone {number + more}') for more in range(5)]
+            options = {'destinations': {'physicalZones': zones, 'devices': []},
                        **({} if kind == 'externalRtp' else {'deviceId': id_of(f'device {number}')})}
             self.expect(201, 'POST', 'pagingSources',
                         {'type': kind, 'prio': 1000 + number, 'niceName': f'Source {number}', 'options': options})

@@ -26,6 +26,15 @@ class Accounts(SiteTest):
         eventually(lambda: recording.exists() and any(recording.read_bytes()[44:]), 30)
         self.assertNotEqual(recording.stat().st_uid, 0)
 
+    def test_edge_api_sets_a_volume_and_can_read_the_stores_database(self):
+        controllers = '/quirn/zoa-dezu/api/v1.4/volumeControllers'
+        first = self.site.expect('web', 'GET', controllers).json()[0]['id']
+        changed = self.site.expect('web', 'PATCH', f'{controllers}/{first}', {'volume': 75}).json()
+        self.assertEqual(changed['volume'], 75)
+        sample.fill(self.site)
+        eventually((self.site.directory / 'vereviz/trackvault/db.json').exists, 30)
+        self.assertEqual(self.site.run('test', '-r', '/etc/vereviz/trackvault/db.json', user='zuzov-idiz')[0], 0)
+
     def test_only_root_switches_multicast_paging(self):
         def switch(on, user=None):
             return self.site.run('busctl', 'call', 'com.dizo.CastWarden', '/com/dizo/CastWarden', 'com.dizo.DeviceConfig1',

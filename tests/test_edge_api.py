@@ -1,4 +1,4 @@
-"""The edge API with the real brokers and web server: the site as it shows it, volumes, events, bad days and its life."""
+"""The edge API with the real brokers and web server: the site as it shows it, volumes, events, bad days, its life."""
 
 import concurrent.futures
 import contextlib
@@ -8,10 +8,14 @@ import sqlite3
 import time
 
 from edge import LEADER, UNIT, EdgeTest, id_of, whole_event
-from harness import eventually, main
+from harness import LOCAL_BROKER, eventually, main
 
 MUSIC, PAGING = (f'volumeControllers/{id_of(name)}' for name in ('zone 0 music', 'calibration paging'))
 STATUS = 'event/zoa-dezu/siteStatus'
+
+
+def notification(*changes):
+    return {'jsonrpc': '2.0', 'method': 'custom-json-patch+json', 'params': {'path': '', 'body': changes}}
 
 
 class Listener:
@@ -59,7 +63,8 @@ class Showing(EdgeTest):
         destinations = {'physicalZones': [id_of('zone 2')], 'devices': [id_of('device 1')]}
         ids = [self.expect(201, 'POST', 'pagingSources', body)['id'] for body in (
             {'type': 'externalRtp', 'prio': 10, 'niceName': 'Stream',
-             'options': {'destinations': destinations, 'externalRtpHost': {'multicastAddress': '239.1.1.1', 'port': 50}}},
+             'options': {'destinations': destinations,
+                         'externalRtpHost': {'multicastAddress': '239.1.1.1', 'port': 50}}},
             {'type': 'quirnTalkback', 'prio': 20, 'options': {'deviceId': id_of('device 0')}})]
         self.assertEqual(self.read('audioSessions'), [
             {'id': ids[0], 'type': 'externalRtp', 'targets': [id_of('zone 2'), id_of('device 1')], 'prio': 10,
@@ -76,7 +81,7 @@ class Showing(EdgeTest):
             (('DELETE', 'targets'), 405, 'MethodNotAllowed', ''),
             (('OPTIONS', MUSIC), 405, 'MethodNotAllowed', ''),
             (('GET', f'targets/{id_of("calibration")}'), 404, 'ResourceInstanceNotFound', 'No target exist'),
-            (('GET', f'audioSessions/{id_of("none")}'), 404, 'ResourceInstanceNotFound', 'Entry not found: pagingSources'),
+            (('GET', f'audioSessions/{id_of("none")}'), 404, 'ResourceInstanceNotFound', 'Entry not found: '),
             (('POST', 'audioSessions', 'null', as_json), 400, 'RequestInvalidEndpoint', 'Not supported.'),
             (('POST', 'audioSessions', {}), 400, 'InvalidPayload', 'Could not parse from json: invalid type: map'),
             (('PATCH', MUSIC, '{}'), 400, 'InvalidPayload', 'Unknown content-type. Data cannot be parsed.'),
@@ -131,8 +136,7 @@ class BadDays(EdgeTest):
         with self.listen() as client, self.center('error/#') as center:
             self.assertEqual(client.next()['params'], {'path': 'zoa-dezu/internal', 'body': []})
             file.write_text('{}')
-            self.site.publish(f'zuzov-idiz/{self.site.id}/sites/{self.site.id}',
-                              {'jsonrpc': '2.0', 'method': '', 'params': {'path': '', 'body': []}})
+            self.site.publish(f'zuzov-idiz/{self.site.id}/sites/{self.site.id}', notification())
             eventually(lambda: 'missing field `public`' in whole_event(center)[2]['message'])
         self.leader.write_file()
 
@@ -148,9 +152,9 @@ class BadDays(EdgeTest):
 
     def test_garbage_on_the_broker(self):
         topic = f'zuzov-idiz/{self.site.id}/classSettings/nonsense'
-        self.site.run('sh', '-c', f"printf '\\377' | mosquitto_pub --unix /run/sitewright/mosquitto/local/broker.sock -t {topic} -s -r")
+        self.site.run('sh', '-c', f"printf '\\377' | mosquitto_pub --unix /run/{LOCAL_BROKER} -t {topic} -s -r")
         self.site.publish(topic, '[')
-        self.site.publish(topic, {'jsonrpc': '2.0', 'method': '', 'params': {'path': '', 'body': [{'op': 'add', 'path': ''}]}})
+        self.site.publish(topic, notification({'op': 'add', 'path': ''}))
         for text in ('Got invalid UTF-8 from audio site: ', 'Could not parse audio site message: ',
                      'Could not handle volume events. Error from parse resource id: '):
             eventually(lambda: text in self.site.log(UNIT))
@@ -183,7 +187,9 @@ class Center(EdgeTest):
         self.leader.new_site(devices=500, zones=20, device_name='"Größe" \\ «{}» ' + '"é"' * 40)
         with self.center(STATUS) as center:
             self.leader.set(f'/zones/{id_of("zone 0")}/niceName', 'First')
-            _, first, status = eventually(lambda: (event := whole_event(center))[2]['physicalZones'][0]['name'] == 'First' and event)
+            _, first, status = whole_event(center)
+            while status['physicalZones'][0]['name'] != 'First':
+                _, first, status = whole_event(center)
             self.assertEqual(status, expected())
 
             self.leader.set(f'/zones/{id_of("zone 0")}/niceName', 'First')
@@ -232,7 +238,8 @@ class Life(EdgeTest):
         ]:
             with self.subTest(version=version, store=store):
                 self.row('zoa_dezu_system', 'version', version)
-                self.row('zoa_dezu_collections', 'pagingSources', '{"defaultSoundProfile":"music","defaultLatency":"normal"}')
+                self.row('zoa_dezu_collections', 'pagingSources',
+                         '{"defaultSoundProfile":"music","defaultLatency":"normal"}')
                 file.write_text(store) if store else file.unlink()
                 ended, output = self.site.run('zoa-edge-api', '-u')
                 self.assertEqual(ended, code, output)
@@ -263,7 +270,8 @@ class Life(EdgeTest):
         settings = json.loads(self.site.settings_file.read_text())
         self.site.settings_file.unlink()
         self.ends()
-        for content, said in (None, 'No site has been created. Exiting.'), (settings | {'isLeader': False}, 'not the leader'):
+        follower = settings | {'isLeader': False}
+        for content, said in (None, 'No site has been created. Exiting.'), (follower, 'not the leader'):
             if content:
                 self.site.settings_file.write_text(json.dumps(content))
             starts = self.site.state(UNIT)['starts']

@@ -1,4 +1,4 @@
-"""The site's configuration, and the batches that change it. Knows no socket; a path names list elements by their ids."""
+"""The site's configuration, and the batches that change it. Knows no socket; paths name list elements by id."""
 
 import json
 import os
@@ -47,7 +47,7 @@ class Configuration:
         self._text = text
 
     def apply(self, batch):
-        """Whole or not at all, and in the file when it returns. Gives the changes to announce, as JSON texts by path."""
+        """Whole or not at all, and in the file when it returns. Gives the changes to announce: path and JSON text."""
         changes = []
         try:
             for entry in batch:

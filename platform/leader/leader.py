@@ -102,7 +102,7 @@ class Leader:
 
     def _show_sip_source(self, device_id):
         records = self.configuration.records
-        if any(source['type'] == 'SIP' and source['device']['id'] == device_id for source in records['sources'].values()):
+        if any(one['type'] == 'SIP' and one['device']['id'] == device_id for one in records['sources'].values()):
             return
         source, selection = new_site.source(self.configuration.site_id, device_id, 'SIP')
         batch = [{'op': 'add', 'path': f'/sources/{source["id"]}', 'value': source}]
@@ -171,7 +171,8 @@ class Control:
         hold_before  carried out and answered after release()"""
         if how not in ('refuse', 'drop', 'timeout', 'hold', 'hold_before'):
             raise Invalid(f'No such fault: {how}')
-        self._faults.append({'how': how, 'passing': nth - 1, 'left': count, 'path': path, 'status': status, 'body': body})
+        self._faults.append({'how': how, 'passing': nth - 1, 'left': count, 'path': path,
+                             'status': status, 'body': body})
 
     def held(self):
         return len(self._held)

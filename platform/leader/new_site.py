@@ -55,8 +55,9 @@ class Builder:
                         mute=False, **{'class': content}, **more)
 
     def zone(self, name, nice_name, tags, config, zones=(), devices=()):
-        return self.add('zones', type='zone', tags=tags, niceName=nice_name, id=id_of(name), site=reference(self.site_id),
-                        childZones=list(zones), childSinks=[], childDevices=list(devices), destinationConfig=config)
+        return self.add('zones', type='zone', tags=tags, niceName=nice_name, id=id_of(name),
+                        site=reference(self.site_id), childZones=list(zones), childSinks=[],
+                        childDevices=list(devices), destinationConfig=config)
 
     def device(self, number, nice_name):
         id, serial = id_of(f'device {number}'), f'02000000{number:04X}'
