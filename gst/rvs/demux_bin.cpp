@@ -178,8 +178,8 @@ gboolean DemuxBin::query_pad(GstPad* pad, GstQuery* asked) {
 }
 
 void DemuxBin::handle_message(GstMessage* message) {
-  if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR)
-    if (const std::shared_ptr<Playback> current = playback()) current->on_error(GST_MESSAGE_SRC(message));
+  const std::shared_ptr<Playback> current = GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR ? playback() : nullptr;
+  if (current && current->takes_error(GST_MESSAGE_SRC(message))) return gst_message_unref(message);
   Type::parent<GstBinClass>()->handle_message(GST_BIN_CAST(element_), message);
 }
 

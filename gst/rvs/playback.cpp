@@ -8,6 +8,18 @@
 
 namespace gst::rvs {
 
+namespace {
+
+// A pipeline hands a seek to one sink after the other, under its state lock. A sink that flushed already would refuse
+// it, and the application would hear of a failure.
+void wait_for_pipeline(GstElement* bin) {
+  Element outermost = share(bin);
+  while (GstObject* const parent = gst_element_get_parent(outermost.get())) outermost.reset(GST_ELEMENT_CAST(parent));
+  const StateLock passed(outermost.get());
+}
+
+}  // namespace
+
 bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
   const Track::Setting setting{bin_.get(), source_, recording_,
                                [this] {
@@ -92,6 +104,7 @@ bool Playback::perform_seek(GstEvent* event) {
   flush_timer_ = glib_support::after(std::chrono::milliseconds(1), [weak = weak_from_this()] {
     const std::shared_ptr<Playback> self = weak.lock();
     if (!self) return;
+    wait_for_pipeline(self->bin_.get());
     const StateLock turn(self->bin_.get());
     if (const auto next = std::exchange(self->next_seek_, std::nullopt)) self->flush_start(*next);
   });
@@ -122,8 +135,8 @@ bool Playback::query(GstPad* pad, GstQuery* query) {
   return track != tracks_.end() && (*track)->query(query);
 }
 
-void Playback::on_error(GstObject* element) {
-  for (const auto& track : tracks_) track->on_error(element);
+bool Playback::takes_error(GstObject* element) {
+  return std::ranges::any_of(tracks_, [&](const auto& track) { return track->takes_error(element); });
 }
 
 }  // namespace gst::rvs

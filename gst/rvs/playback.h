@@ -23,7 +23,7 @@ class Playback : public std::enable_shared_from_this<Playback> {
 
   // From any thread, once it is set up.
   bool query(GstPad* pad, GstQuery* query);
-  void on_error(GstObject* element);
+  bool takes_error(GstObject* element);
 
  private:
   void flush_start(const SeekData& seek);

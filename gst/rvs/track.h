@@ -45,7 +45,7 @@ class Track : public std::enable_shared_from_this<Track> {
 
   // From any thread.
   bool query(GstQuery* query);
-  void on_error(GstObject* element);
+  bool takes_error(GstObject* element);  // then the application doesn't hear of it
 
  private:
   enum class State {

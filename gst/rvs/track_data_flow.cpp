@@ -135,12 +135,17 @@ GstPadProbeReturn Track::on_event(GstPadProbeInfo* info, std::unique_lock<std::m
   return GST_PAD_PROBE_OK;
 }
 
-// A demuxer that fails before its first data must not keep the other tracks, and downstream, in the seek's flush.
-void Track::on_error(GstObject* element) {
+bool Track::takes_error(GstObject* element) {
   const std::lock_guard lock(mutex_);
-  if (state_ != State::SeekStarted || !streams_[0]->has(element)) return;
-  state_ = State::Ended;
-  schedule(&Track::report_prepared);
+  if (!streams_[0] || !streams_[0]->has(element)) return false;
+  // One that is stopped while it reads a header takes the file for broken.
+  if (state_ == State::Idle) return true;
+  // One that fails before its first data must not keep the other tracks, and downstream, in the seek's flush.
+  if (state_ == State::SeekStarted) {
+    state_ = State::Ended;
+    schedule(&Track::report_prepared);
+  }
+  return false;
 }
 
 }  // namespace gst::rvs
