@@ -11,6 +11,10 @@ gi.require_version('Gst', '1.0')
 from gi.repository import GLib, GObject, Gst
 
 Gst.init(None)
+# Made at their first use, which two streaming threads must not meet in.
+for name in ('Bin Buffer BufferFlags Element Event EventType GhostPad Pad PadProbeInfo PadProbeReturn PadProbeType Segment '
+             'State StateChangeReturn PadLinkReturn Structure').split():
+    getattr(Gst, name)
 threading.Thread(target=GLib.MainLoop().run, daemon=True).start()
 
 MS, NONE = Gst.MSECOND, Gst.CLOCK_TIME_NONE
@@ -55,7 +59,7 @@ class Track:
 class Player:
     def __init__(self, element='rvsdemuxbin', **properties):
         self.pipeline, self.source = Gst.Pipeline(), Gst.ElementFactory.make(element)
-        self.tracks, self.has_pads = {}, threading.Event()
+        self.tracks, self.has_pads, self._adding = {}, threading.Event(), threading.Lock()
         for name, value in properties.items():
             self.source.set_property(name, value)
         self.pipeline.add(self.source)
@@ -71,6 +75,10 @@ class Player:
             self.source.disconnect(handler)
 
     def _on_pad(self, _, pad):
+        with self._adding:
+            self._add_track(pad)
+
+    def _add_track(self, pad):
         sink = Gst.parse_launch('fakesink sync=false async=false enable-last-sample=false')
         self.tracks[pad.name] = track = Track()
         kinds = Gst.PadProbeType
