@@ -1,4 +1,4 @@
-"""What test_gstreamer.py runs inside its site, over the recordings that it has made: gstreamer_checks.py NAME ARGUMENT..."""
+"""What test_gstreamer.py runs inside its site, over its recordings: gstreamer_checks.py NAME ARGUMENT..."""
 
 import json
 import pathlib
@@ -66,7 +66,7 @@ def check_sought(pad, track, whole, start, stop, exact, lag):
         assert not wanted, where
         return
     first = min((index for index, packet in enumerate(whole) if packet.digest == got[0].digest),
-                key=lambda index: abs(whole[index].time - got[0].time) + (whole[index].time > got[0].time + MS) * 10**12)
+                key=lambda index: (whole[index].time > got[0].time + MS, abs(whole[index].time - got[0].time)))
     came = whole[first:first + len(got)]
     assert [packet.digest for packet in got] == [packet.digest for packet in came], where
     assert set(wanted) <= {packet.digest for packet in got}, where
@@ -76,7 +76,7 @@ def check_sought(pad, track, whole, start, stop, exact, lag):
     else:
         assert got[0].key, where
     for packet, original in zip(got, came):
-        assert abs(packet.time - (max(original.time, start) if exact else original.time)) <= MS, (where, packet, original)
+        assert abs(packet.time - (max(original.time, start) if exact else original.time)) <= MS, (where, packet)
         assert not exact or abs(packet.running - (packet.time - start)) <= MS, (where, packet)
 
 

@@ -12,8 +12,8 @@ from gi.repository import GLib, GObject, Gst
 
 Gst.init(None)
 # Made at their first use, which two streaming threads must not meet in.
-for name in ('Bin Buffer BufferFlags Element Event EventType GhostPad Pad PadProbeInfo PadProbeReturn PadProbeType Segment '
-             'State StateChangeReturn PadLinkReturn Structure').split():
+for name in ('Bin Buffer BufferFlags Element Event EventType GhostPad Pad PadProbeInfo PadProbeReturn PadProbeType '
+             'Segment State StateChangeReturn PadLinkReturn Structure').split():
     getattr(Gst, name)
 threading.Thread(target=GLib.MainLoop().run, daemon=True).start()
 
@@ -123,7 +123,7 @@ class Player:
         return found
 
     def convert(self, time, to_utc):
-        """One end of a "ConvertRange". The format "utc" is no value of the enumeration, which Python would insist on."""
+        """One end of a "ConvertRange". The format "utc" is no value of the enumeration, as Python would want."""
         library = ctypes.CDLL('libgstreamer-1.0.so.0')
         for function in library.gst_structure_new, library.gst_query_new_custom, library.gst_query_get_structure:
             function.restype = ctypes.c_void_p
@@ -132,7 +132,8 @@ class Player:
         structure = ctypes.c_void_p(library.gst_structure_new(
             b'ConvertRange', b'src_format', enum, formats[0], b'dest_format', enum, formats[1],
             b'src_start', int64, ctypes.c_int64(time), b'src_stop', int64, ctypes.c_int64(-1), None))
-        query, result = ctypes.c_void_p(library.gst_query_new_custom(int(Gst.QueryType.CUSTOM), structure)), ctypes.c_int64()
+        query = ctypes.c_void_p(library.gst_query_new_custom(int(Gst.QueryType.CUSTOM), structure))
+        result = ctypes.c_int64()
         answered = library.gst_element_query(ctypes.c_void_p(hash(self.source)), query)
         library.gst_structure_get_int64(structure, b'dest_start', ctypes.byref(result))
         library.gst_mini_object_unref(query)

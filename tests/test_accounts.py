@@ -37,8 +37,9 @@ class Accounts(SiteTest):
 
     def test_only_root_switches_multicast_paging(self):
         def switch(on, user=None):
-            return self.site.run('busctl', 'call', 'com.dizo.CastWarden', '/com/dizo/CastWarden', 'com.dizo.DeviceConfig1',
-                                 'Set', 'ssss', '', '', 'enabled', f'{{"data": {on}}}', user=user)[1]
+            return self.site.run('busctl', 'call', 'com.dizo.CastWarden', '/com/dizo/CastWarden',
+                                 'com.dizo.DeviceConfig1', 'Set', 'ssss', '', '', 'enabled',
+                                 f'{{"data": {on}}}', user=user)[1]
         self.assertIn('denied', switch('true', user='nobody'))
         self.assertIn('bs true', switch('true'))
         self.assertIn('bs true', switch('false'))

@@ -31,9 +31,12 @@ class ElementTest(RecorderTest):
         """Three copies, a minute apart; the second has an id of the other kind, and other names for its tracks."""
         for number in range(3):
             copy = {key: value for key, value in recording.items() if key != 'folder'}
-            copy.update(group=name, id=f'{name}-second' if number == 1 else f'20300101_00000{number}_{secrets.token_hex(2)}')
-            folder = shutil.copytree(recording['folder'], self.site.directory / f'recordings/SD_DISK/{name}/{copy["id"]}')
-            text = re.sub(r'\d{8}T\d{6}', lambda time: f'{datetime.fromisoformat(time[0]) + timedelta(minutes=number):%Y%m%dT%H%M%S}',
+            native = f'20300101_00000{number}_{secrets.token_hex(2)}'
+            copy.update(group=name, id=f'{name}-second' if number == 1 else native)
+            folder = shutil.copytree(recording['folder'],
+                                     self.site.directory / f'recordings/SD_DISK/{name}/{copy["id"]}')
+            later = timedelta(minutes=number)
+            text = re.sub(r'\d{8}T\d{6}', lambda time: f'{datetime.fromisoformat(time[0]) + later:%Y%m%dT%H%M%S}',
                           json.dumps(copy)).replace(recording['id'], copy['id'])
             copy = json.loads(re.sub(r'"([AV])1"', r'"\1x"', text) if number == 1 else text)
             change(folder, copy['segments'])

@@ -95,8 +95,8 @@ class Device(SiteTest):
         self.assertNotEqual(self.site.run('cat', f'{area}/song')[0], 0)
         self.site.ask('insert_card')
         self.assertEqual(self.site.run('cat', f'{set_up()}/song'), (0, 'kept\n'))
-        events = self.site.run('bash', '-c', 'head -n 7 < <(vazuzedod -r EventName=StorageStatus DiskID=SD_DISK)')[1]
-        self.assertEqual(events.splitlines(), [
+        events = self.site.run('bash', '-c', 'head -n 8 < <(vazuzedod -r EventName=StorageStatus DiskID=SD_DISK)')[1]
+        self.assertEqual([line for line in events.splitlines() if not line.startswith('Timestamp: ')], [
             '---- Event ------------------------', "[EventName = 'StorageStatus']", "[DiskID = 'SD_DISK']",
             "[DiskAvailable = 'Yes']", "[DiskRemoved = 'No']", "[DiskStatus = 'OK']", '-' * 35])
 

@@ -19,11 +19,13 @@ def tables(lines, real):
     numbers = dict(zip(members, itertools.count(FIRST_NUMBER) if real else itertools.repeat(0)))
 
     def table(name, ours):
-        others = [line for line in pathlib.Path('/etc', name).read_text().splitlines() if line.split(':')[0] not in ours]
+        others = [line for line in pathlib.Path('/etc', name).read_text().splitlines()
+                  if line.split(':')[0] not in ours]
         return '\n'.join([*others, *ours.values()]) + '\n'
     return {
         'passwd': table('passwd', {name: f'{name}:x:{numbers[name]}:{numbers[name]}::/:/bin/sh' for name in users}),
-        'group': table('group', {name: f'{name}:x:{number}:{",".join(members[name])}' for name, number in numbers.items()}),
+        'group': table('group', {name: f'{name}:x:{number}:{",".join(members[name])}'
+                                 for name, number in numbers.items()}),
     }
 
 

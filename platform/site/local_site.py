@@ -51,7 +51,8 @@ class Site:
     """`directory`: where it lives, kept for the next time; without one it is new, and gone afterwards.
     `programs`: the units to start; by default those that a target wants and whose program is built. The bus, the
     brokers and the web server always run.
-    `units`, `path`: folders of further units (with their own sysusers.d/ and tmpfiles.d/), and further programs for /usr/bin.
+    `units`, `path`: folders of further units (with their own sysusers.d/ and tmpfiles.d/), and further programs for
+    /usr/bin.
     `settings`: what differs in the site's settings.json; None for a device without a site.
     `port`: where a browser reaches the device's web server.
     `https`: the web server's port for other devices; see members.py.

@@ -112,7 +112,8 @@ class Machine:
         zone = pathlib.Path('/usr/share/zoneinfo', os.environ.get('TZ', ''))  # the user's own, where he names one
         if zone.is_file():
             self.link('/etc/localtime', zone)
-        for program in [*(here / 'bin').iterdir(), *(self.build / 'bin').iterdir(), *map(self._seen, self.settings['path'])]:
+        further = map(self._seen, self.settings['path'])
+        for program in [*(here / 'bin').iterdir(), *(self.build / 'bin').iterdir(), *further]:
             self.link(f'/usr/bin/{program.name}', program)
         self.copy(packaging / 'share', '/usr/share')
 
@@ -124,7 +125,8 @@ class Machine:
 
     def _seen(self, path):
         path = pathlib.Path(path)
-        return next((shown / path.relative_to(real) for real, shown in self._shown.items() if path.is_relative_to(real)), path)
+        return next((shown / path.relative_to(real) for real, shown in self._shown.items()
+                     if path.is_relative_to(real)), path)
 
     def _apply(self, kind, path, mode='-', user='-', group='-', _age='-', *argument):
         """A line of tmpfiles.d: a folder, a file or a copy where there is none, or only owner and mode."""
@@ -138,6 +140,7 @@ class Machine:
         elif kind not in ('f', 'C', 'z'):
             raise ValueError(f'{path}: the site knows no line "{kind}" of tmpfiles.d')
         if os.path.exists(path):
-            os.chown(path, -1 if user == '-' else accounts.user_id(user), -1 if group == '-' else accounts.group_id(group))
+            os.chown(path, -1 if user == '-' else accounts.user_id(user),
+                     -1 if group == '-' else accounts.group_id(group))
             if mode != '-':
                 os.chmod(path, int(mode, 8))

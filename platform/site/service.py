@@ -164,7 +164,8 @@ class Service:
                 accounts.become(unit.text('User'), unit.text('Group'), unit.words('SupplementaryGroups'))
         if unit.text('X-RefusesRoot') and not machine.real_accounts:
             words = ['unshare', '--map-user=900', '--map-group=0', *words]
-        environment = {**machine.environment, **dict(word.split('=', 1) for word in unit.words('Environment')), **dict(more)}
+        environment = {**machine.environment, **dict(word.split('=', 1) for word in unit.words('Environment')),
+                       **dict(more)}
         return self._manager.processes.spawn(words, environment, unit.text('WorkingDirectory', '/'),
                                              machine.directory / f'log/{self.name}.log', prepare=prepare, **options)
 

@@ -48,7 +48,9 @@ class Supervisor:
             await asyncio.wait_for(self._bus.ready(), 30)
         except asyncio.TimeoutError:
             sys.exit(f'The bus does not answer: see {self._machine.directory}/log/dbus.service.log')
-        await manager.start(*(manager.wanted_by('sockets.target', 'multi-user.target') if programs is None else programs))
+        if programs is None:
+            programs = manager.wanted_by('sockets.target', 'multi-user.target')
+        await manager.start(*programs)
         os.write(1, b'up\n')
         await self._ended.wait()
         await manager.stop_all()

@@ -1,4 +1,4 @@
-"""What ./run does: brings a site up, says where things are and what is playing, until Ctrl-C; or runs a command in it."""
+"""./run: brings a site up, says where things are and what is playing, until Ctrl-C; or runs a command in it."""
 
 import contextlib
 import os
@@ -55,7 +55,8 @@ def follow(site):
     with contextlib.ExitStack() as speakers:
         while not site.wait(timeout=1):
             with contextlib.suppress(OSError, Failed):  # the store may be on its way up again
-                files = {name: f'sound/subdevice-{number}.wav' for name, number in site.service('mix_desk', 'subdevices').items()}
+                files = {name: f'sound/subdevice-{number}.wav'
+                         for name, number in site.service('mix_desk', 'subdevices').items()}
                 for file in set(files.values()) - heard:
                     speakers.enter_context(speaker(site.directory / file))
                     heard.add(file)
@@ -72,7 +73,8 @@ def show(site, port):
     for program, unit, example in (row for rows in fittings.each('SHOWN') for row in rows):
         state = states.get(unit, {}).get('state', 'inactive') if unit else ''
         print(f'  {program:19}{state:9}{example.replace("{web}", f"http://localhost:{port}")}')
-    print(f"\n  In {site.directory}, vereviz/ is the device's /etc/vereviz, and log/ has what the programs say.\n", flush=True)
+    print(f"\n  In {site.directory}, vereviz/ is the device's /etc/vereviz, and log/ has what the programs say.\n",
+          flush=True)
 
 
 def main():

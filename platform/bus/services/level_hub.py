@@ -1,7 +1,7 @@
 """The audio control service: one device with its inputs and outputs, and their channels' gain and mute.
 
-    Device/0                                                Id
-    Device/0/Input/0, Output/0, Output/1                    Id, Device, ConnectionTypeSelected; an input's echo cancelling
+    Device/0                                Id
+    Device/0/Input/0, Output/0, Output/1    Id, Device, ConnectionTypeSelected; an input's echo cancelling
     .../ConnectionType/<name>/SignalingType/<name>/Channel/0, 1     Gain, Mute
 
 Changes come by `Set`, or from a test by `set_property`.
@@ -28,7 +28,9 @@ class LevelHub(Service):
                 'Id': Variant('s', str(number)), 'Device': Variant('o', device),
                 'ConnectionTypeSelected': Variant('s', CONNECTION_TYPE)}})
             if direction == 'Input':
-                self.add_object(path, {'com.dizo.Configuration.Legacy': {'EchoCancellingEnabled': Variant('ay', b'no')}})
+                legacy = {'EchoCancellingEnabled': Variant('ay', b'no')}
+                self.add_object(path, {'com.dizo.Configuration.Legacy': legacy})
+            path += f'/ConnectionType/{CONNECTION_TYPE}/SignalingType/{SIGNALING_TYPE}'
             for channel in range(CHANNELS):
-                self.add_object(f'{path}/ConnectionType/{CONNECTION_TYPE}/SignalingType/{SIGNALING_TYPE}/Channel/{channel}',
+                self.add_object(f'{path}/Channel/{channel}',
                                 {'com.dizo.AudioChannel': {'Gain': Variant('i', 0), 'Mute': Variant('b', False)}})

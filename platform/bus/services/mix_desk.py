@@ -41,7 +41,8 @@ class MixDesk(Service):
 
     @method('Unregister', 's', 's', APPLICATION)
     def unregister(self, _, text):
-        return refusal('Failed to unregister source.') if self._sources.pop(json.loads(text)['Name'], None) is None else OK
+        known = self._sources.pop(json.loads(text)['Name'], None) is not None
+        return OK if known else refusal('Failed to unregister source.')
 
     @method('GetDeviceInfo', 's', 's')
     def device_info(self, *_):

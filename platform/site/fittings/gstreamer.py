@@ -1,6 +1,7 @@
 """Our GStreamer elements, in a folder of their own: GStreamer loads every library that it finds in one."""
 
-SHOWN = [('GStreamer elements', None, './run gst-launch-1.0 audiotestsrc num-buffers=50 ! ivroaudiosink source-id=tone')]
+SHOWN = [('GStreamer elements', None,
+          './run gst-launch-1.0 audiotestsrc num-buffers=50 ! ivroaudiosink source-id=tone')]
 
 
 def prepare(machine):
