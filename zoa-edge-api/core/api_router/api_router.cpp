@@ -53,6 +53,16 @@ ResponseError with_failed_rollback(const ResponseError& origin, std::vector<Call
   return CallServiceError{.kind = ErrorKind::SubsequentError, .errors = std::move(errors)};
 }
 
+// A device's refusal may repeat what it was sent, and a step that puts an account back sends its password.
+std::string without_device_answer(const CallServiceError& error) {
+  if (const auto fault = json::read<SipError>(error.message)) return "The device refused with " + fault->fault_code;
+  return error.kind == ErrorKind::ProxyCgiError ? "The device refused" : error.text();
+}
+
+std::string given_up(std::string_view why) {
+  return fmt::format("Fatal rollback error: Step has failed with error: {}. Will not retry.", why);
+}
+
 }  // namespace
 
 class ApiRouter::Turn {
@@ -214,10 +224,7 @@ Task<std::vector<CallServiceError>> ApiRouter::roll_back(std::span<const Transac
   std::vector<CallServiceError> errors;
   for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
     const Result<> undone = co_await undo(*step);
-    if (!undone) {
-      log::error(log_target, "{}", undone.error().text());
-      errors.push_back(undone.error());
-    }
+    if (!undone) errors.push_back(undone.error());
     if (step->id) co_await clear(step->id, step->id);
   }
   co_return errors;
@@ -225,18 +232,21 @@ Task<std::vector<CallServiceError>> ApiRouter::roll_back(std::span<const Transac
 
 Task<Result<>> ApiRouter::undo(const TransactionRow& step) {
   ApiResource* const resource = find(step.resource_name);
-  if (!resource)
-    co_return internal_error("Transaction rollback step failed: Unable to find resource named {}", step.resource_name);
+  if (!resource) {
+    const std::string why = "Transaction rollback step failed: Unable to find resource named " + step.resource_name;
+    log::error(log_target, "{}", why);
+    co_return internal_error("{}", why);
+  }
   RequestContext context(db_.reader(), leader_, clock_, checkpoints_, resource->traits.name);
   const Result<> first = co_await resource->rollback_step(context, step.blob);
   if (first) co_return first;
   log::warn("zoa_dezu_api::resource_impls", "Rollback step failed with error: {}, retrying in {} seconds.",
-            first.error().text(), retry_delay.count());
+            without_device_answer(first.error()), retry_delay.count());
   co_await clock_.sleep(retry_delay);
   const Result<> second = co_await resource->rollback_step(context, step.blob);
   if (second) co_return second;
-  co_return internal_error("Fatal rollback error: Step has failed with error: {}. Will not retry.",
-                           second.error().text());
+  log::error(log_target, "{}", given_up(without_device_answer(second.error())));
+  co_return internal_error("{}", given_up(second.error().text()));
 }
 
 Task<bool> ApiRouter::clear(std::int64_t first, std::int64_t last) {

@@ -11,7 +11,8 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using Kind = ResourceOperation::Kind;
 
-// Does what a request's body spells, letter by letter. Its steps fail as often as their digit says.
+// Does what a request's body spells, letter by letter. Its steps fail as often as their digit says; 8 and 9 are
+// refused by a device.
 class Scripted final : public ApiResource {
  public:
   explicit Scripted(std::vector<std::string>& log)
@@ -39,6 +40,10 @@ class Scripted final : public ApiResource {
   }
   Task<Result<>> rollback_step(RequestContext&, std::string_view step) override {
     log_.push_back(fmt::format("undo {}", step));
+    if (step == "8") co_return failure(ErrorKind::ProxyCgiError, "Bad password hunter2");
+    if (step == "9")
+      co_return failure(ErrorKind::RequestPayloadInvalid, "{}",
+                        R"({"Fault":"env:Sender","FaultCode":"ter:InvalidArgs","FaultMsg":"hunter2"})");
     if (std::ranges::count(log_, log_.back()) <= step[0] - '0') co_return internal_error("step {}", step);
     co_return Result<>();
   }
@@ -125,6 +130,14 @@ TEST_F(ApiRouterTest, UndoesNewestFirstTriesEachStepTwiceAndReportsWhatStays) {
             R"("message":"Fatal rollback error: Step has failed with error: step 2. Will not retry."}]})");
   EXPECT_EQ(stored_steps(), 0u);
   EXPECT_FALSE(db_->reader().paging_source_blob({}));
+}
+
+TEST_F(ApiRouterTest, WhatADeviceAnswersToAStepIsNotLogged) {
+  testing::internal::CaptureStdout();
+  create("89f");
+  const std::string logged = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(logged, testing::HasSubstr("Step has failed with error: The device refused with ter:InvalidArgs."));
+  EXPECT_THAT(logged, testing::Not(testing::HasSubstr("hunter2")));
 }
 
 TEST_F(ApiRouterTest, AStartUndoesWhatWasCutShortAndNotWhatWasCommitted) {
