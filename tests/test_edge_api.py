@@ -265,6 +265,16 @@ class Life(EdgeTest):
         self.site.start_unit(UNIT)
         eventually(lambda: self.leader.site() == before)
 
+    def test_listeners_get_the_volumes_again_when_the_broker_comes_late(self):
+        self.site.stop_unit(UNIT)
+        self.site.stop_unit('mosquitto-zuzov-idiz.service')
+        self.site.start_unit(UNIT)
+        with self.listen() as client:
+            client.next()
+            self.site.start_unit('mosquitto-zuzov-idiz.service')
+            self.assertEqual([(change['op'], change['path']) for change in client.next()['params']['body']],
+                             [('add', 'volumeControllers')])
+
     def test_the_site_is_destroyed_and_another_one_made(self):
         self.expect(200, 'PATCH', 'pagingSources', {'defaultLatency': 'normal'})
         settings = json.loads(self.site.settings_file.read_text())

@@ -32,7 +32,11 @@ SiteDispatcher::SiteDispatcher(asio::any_io_executor executor, ApiRouter& router
     : router_(router),
       hooks_(std::move(hooks)),
       client_(executor, {.client_id = "zoa-edge-api",
-                         .connector = std::move(connector),
+                         .connector =
+                             [this, connect = std::move(connector)] {
+                               ++attempts_;
+                               return connect();
+                             },
                          .clean_session = true,
                          .on_reconnected =
                              [this] {
@@ -61,7 +65,7 @@ Task<> SiteDispatcher::keep_subscribed() {
     if (!granted) log::error(log_target, "Failed to subscribe to the audio site: {}", granted.error());
     log::debug(log_target, "Subscribed to the audio site.");
     ask_to_catch_up();
-    if (reconnects > 0) hooks_.reconnected();
+    if (attempts_ > 1) hooks_.reconnected();
     while (reconnects_ == reconnects) co_await reconnected_.wait();
   }
 }

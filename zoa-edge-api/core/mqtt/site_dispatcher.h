@@ -16,7 +16,7 @@ class SiteDispatcher {
  public:
   struct Hooks {
     std::function<void(std::string_view collection)> changed;  // for every notification, before a resource has it
-    std::function<void()> reconnected;                         // and subscribed again: some may have been lost
+    std::function<void()> reconnected;                         // and subscribed, after a time without the broker
   };
   SiteDispatcher(audio_common::asio::any_io_executor executor, ApiRouter& router,
                  async_mqtt_client::Connector connector, Hooks hooks);
@@ -40,6 +40,7 @@ class SiteDispatcher {
   Hooks hooks_;
   async_mqtt_client::MqttClient client_;
   std::deque<Notification> waiting_;
+  std::uint64_t attempts_ = 0;  // to connect
   std::uint64_t reconnects_ = 0;
   bool catch_up_is_due_ = true;
   audio_common::Wakeup reconnected_, work_;
