@@ -174,8 +174,10 @@ bool revert() {
   if (!config_transaction_file_exists()) return true;
   std::ranges::for_each(get_transaction_files(), remove_unfinished_file_beside);
   remove_file_if_exists(reserve_path);
-  return remove_files(get_files_to_delete_on_revert()) && content_make_room_for_stash_blocking() && extract_archive() &&
-         content_replace_from_stash_blocking() && remove_archive();
+  if (!remove_files(get_files_to_delete_on_revert())) return false;
+  // A card that has turned read-only fails the revert, but must not leave the device without any site.
+  const bool made_room = content_make_room_for_stash_blocking();
+  return extract_archive() && content_replace_from_stash_blocking() && made_room && remove_archive();
 }
 
 }  // namespace

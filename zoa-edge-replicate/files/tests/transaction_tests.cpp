@@ -118,6 +118,22 @@ TEST_F(Transaction, AFailedRevertCanBeRepeatedAndExposesNoAudioMeanwhile) {
   EXPECT_EQ(snapshot(), old_);
 }
 
+TEST_F(Transaction, ACardThatFailsTheRevertDoesNotKeepTheFlashFromComingBack) {
+  const auto on_flash = [](Snapshot files) {
+    std::erase_if(files, [](const auto& file) {
+      return file.first.starts_with(card_areas_path) || file.first.contains("conf_backup");
+    });
+    return files;
+  };
+  ASSERT_TRUE(replace_site());
+  ASSERT_EQ(::mount(card_content_path, card_content_path, nullptr, MS_BIND, nullptr), 0);
+  EXPECT_FALSE(perform(Revert));
+  EXPECT_EQ(on_flash(snapshot()), on_flash(old_));
+  ::umount(card_content_path);
+  EXPECT_TRUE(perform(Revert));
+  EXPECT_EQ(snapshot(), old_);
+}
+
 TEST_F(Transaction, ContentThatCannotBeMovedFailsTheBegin) {
   for (const char* content : {card_content_path, flash_content_path}) {
     ASSERT_EQ(::mount(content, content, nullptr, MS_BIND, nullptr), 0);
