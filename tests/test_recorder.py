@@ -75,6 +75,11 @@ class Recorder(RecorderTest):
         self.assert_unbroken(self.segments(recorder), film)
         self.assertEqual(self.recording(recorder)['source'], path)
 
+        # Its video falls silent within the post duration, while the audio goes on.
+        path, _ = self.film('libx264', '-f', 'lavfi', '-i', 'anoisesrc=d=30', '-vf', 'trim=duration=1')
+        recorder = self.record(*FOUR_SECONDS, stream=f'device={path}&speed=10')
+        self.assertIn('no packet in the post duration', recorder.log())
+
     def test_an_upload_counts_each_segment_from_its_own_start(self):
         self.record('-u', 'sized', '--segment-size', '0,20000,20000', stream='audiocodec=mulaw&speed=0&packets=300')
         self.assertEqual(len(self.upload('sized')), 3)

@@ -129,10 +129,17 @@ bool RecordingControl::record_next_packet() {
     patience = std::max(std::chrono::milliseconds(parameters_->post_duration_ms), least_patience);
   }
   const auto packet = parameters_->packet_buffer->pop(patience);
-  if (packet) return record(**packet) && !stop().is_over();
-  if (packet.error() == PacketBuffer::NoPacket::Woken) return !stop().is_over();
+  if (packet) {
+    // Only stream 0 counts the post duration down, and it may fall silent while the other goes on.
+    const bool alone = patience && (*packet)->stream_index != 0;
+    without_stream_0_ = alone ? without_stream_0_ + std::chrono::microseconds((*packet)->duration) : 0us;
+    if (!alone || without_stream_0_ <= *patience) return record(**packet) && !stop().is_over();
+  } else if (packet.error() == PacketBuffer::NoPacket::Woken) {
+    return !stop().is_over();
+  }
 
-  const char* cause = packet.error() == PacketBuffer::NoPacket::EndOfStream ? "EOS" : "no packet in the post duration";
+  const bool ended = !packet && packet.error() == PacketBuffer::NoPacket::EndOfStream;
+  const char* cause = ended ? "EOS" : "no packet in the post duration";
   log_info("Got {}, stopping recording {}", cause, parameters_->recording_id);
   stop().streams_ended();
   return false;

@@ -51,6 +51,7 @@ struct recording_control {
 
   // The recording thread's own.
   int stream_count_ = 0;  // those that have settings
+  std::chrono::microseconds without_stream_0_{};  // of the post duration
   bool key_frame_needed_ = false, key_frame_requested_ = false;
   recorder::SegmentStatistics segments_;
   std::optional<std::chrono::steady_clock::time_point> last_statistics_;
