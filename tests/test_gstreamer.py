@@ -80,6 +80,17 @@ class Recordings(ElementTest):
             f'audio-location={recording["folder"]}/{recording["segments"][0]["file"]}', '!', 'opusdec', '!', 'fakesink')
         self.assertEqual(code, 0, output)
 
+    def test_bin_outside_a_pipeline_stays_its_makers(self):
+        code, output = self.site.run('/usr/bin/python3', '-B', '-c', """if 1:
+            import ctypes  # the bindings would sink the floating reference
+            gst = ctypes.CDLL('libgstreamer-1.0.so.0')
+            gst.gst_init(None, None)
+            gst.gst_parse_launch.restype = ctypes.c_void_p
+            element = ctypes.c_void_p(gst.gst_parse_launch(b'rvsdemuxtestbin recording-id=any disk-id=any', None))
+            for state in 2, 1:  # READY, NULL
+                print(gst.gst_element_set_state(element, state), gst.g_object_is_floating(element))""")
+        self.assertEqual((code, output), (0, '1 1\n1 1\n'))
+
 
 class Sound(ElementTest):
     def test_tone_goes_through_a_loopback(self):

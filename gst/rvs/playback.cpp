@@ -13,7 +13,7 @@ namespace {
 // A pipeline hands a seek to one sink after the other, under its state lock. A sink that flushed already would refuse
 // it, and the application would hear of a failure.
 void wait_for_pipeline(GstElement* bin) {
-  Element outermost = share(bin);
+  Element outermost = hold(bin);
   while (GstObject* const parent = gst_element_get_parent(outermost.get())) outermost.reset(GST_ELEMENT_CAST(parent));
   const StateLock passed(outermost.get());
 }

@@ -11,7 +11,7 @@ namespace gst::rvs {
 class Playback : public std::enable_shared_from_this<Playback> {
  public:
   Playback(GstElement* bin, std::shared_ptr<RecordingSource> source, std::shared_ptr<RecordingData> recording)
-      : bin_(share(bin)), source_(std::move(source)), recording_(std::move(recording)) {}
+      : bin_(hold(bin)), source_(std::move(source)), recording_(std::move(recording)) {}
 
   // Makes the tracks, and asks for their first segments. Whatever the result, `dispose` follows.
   bool set_up(const std::function<void(GstPad*)>& serve_pad);

@@ -21,7 +21,7 @@ const char* Track::demuxer_for(const TrackData& data) {
 
 Track::Track(Setting setting, const TrackData& data, const char* pad_template, const std::string& pad_name)
     : setting_(std::move(setting)),
-      bin_(share(setting_.bin)),
+      bin_(hold(setting_.bin)),
       data_(data),
       pad_(setting_.bin, pad_template, pad_name, setting_.on_pad_ready),
       timeline_(setting_.recording->duration, data.is_video()) {}

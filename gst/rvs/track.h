@@ -13,6 +13,9 @@
 
 namespace gst::rvs {
 
+// A further reference to the bin. A floating one stays the application's, which `share` would take from it.
+inline Element hold(GstElement* bin) { return Element(GST_ELEMENT_CAST(gst_object_ref(bin))); }
+
 class Track : public std::enable_shared_from_this<Track> {
  public:
   struct Setting {
