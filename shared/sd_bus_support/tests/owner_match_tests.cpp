@@ -31,7 +31,8 @@ TEST(OwnerMatch, HearsWhoeverOwnsTheNameAndNobodyElse) {
   ASSERT_EQ(
       std::system(("dbus-daemon --session --fork --print-pid --address=" + address + " > " + folder / "pid").c_str()),
       0);
-  const base::AtEnd end([&] { ::kill(std::stoi(base::read_text(folder / "pid")), SIGTERM); });
+  // Killed: one that ends in order would remove its socket while the folder is being removed.
+  const base::AtEnd end([&] { ::kill(std::stoi(base::read_text(folder / "pid")), SIGKILL); });
   const Bus listener = join(address), first = join(address), second = join(address);
   sd_bus_request_name(listener.get(), "test.Listener", 0);
   sd_bus_request_name(first.get(), "test.Service", 0);
