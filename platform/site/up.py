@@ -71,7 +71,7 @@ def show(site, port):
     states = site.ask('states')
     print(f'Site {site.id} is up. Ctrl-C ends it.\n')
     for program, unit, example in (row for rows in fittings.each('SHOWN') for row in rows):
-        state = states.get(unit, {}).get('state', 'inactive') if unit else ''
+        state = states.get(unit, {}).get('state', 'inactive') if unit else 'on call'
         print(f'  {program:19}{state:9}{example.replace("{web}", f"http://localhost:{port}")}')
     print(f"\n  In {site.directory}, vereviz/ is the device's /etc/vereviz, and log/ has what the programs say.\n",
           flush=True)

@@ -1,6 +1,6 @@
 """Sound analytics: the tone model in the place of the trained one, which nobody has."""
 
-SHOWN = [('analytics-host', 'analytics-host.service', './run play-into-microphone [SOUND_FILE]')]
+SHOWN = [('analytics-host', 'analytics-host.service', './run play-into-microphone')]
 
 
 def prepare(machine):
