@@ -1,3 +1,4 @@
+#!/usr/bin/python3 -B
 """analytics_memory.py [HOURS]: the resident memory of the analytics host with all four plug-ins and metrics on; first
 on the site's microphone, then through a day of tones, noise and silence from a file, as fast as it goes."""
 

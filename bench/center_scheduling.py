@@ -2,7 +2,7 @@
 """A center schedule of 1,000 tracks, which the store has already, and 5,000 entries: its creation beside sending its
 two finished bodies straight to the store and the scheduler; the edge API's memory after a hundred; its rest afterwards.
 
-    cmake/build release --target programs && bench/center_scheduling.py
+    bench/center_scheduling.py
 
 A creation is counted from the center's request to its answer. Both ways take turns. Other work on the machine shows.
 """

@@ -1,7 +1,8 @@
+#!/usr/bin/python3 -B
 """From the accessory's interrupt to SingleClickedButton at a listener, and resident memory: `dovedez client` beside the
 bare relay of click_relay.c, click by click in turn. This script is the accessory and the listener of both.
 
-    cmake/build release --target dovedez click_relay platform/all && /usr/bin/python3 -B bench/click.py
+    bench/click.py
 """
 
 import asyncio

@@ -3,7 +3,7 @@
 the whole process beside a bare loop of the system calls that its audio reader needs. With a number of hours as its
 argument, it shows instead memory and descriptors while so much audio is fed fast.
 
-    cmake/build release --target takebox_av platform/all recorder_bench && bench/recorder.py
+    bench/recorder.py
 
 Times are those of the processor, user and system; the rivals take turns.
 """

@@ -2,7 +2,7 @@
 """The replication service beside GNU tar, with 1 GB in 200 files on a memory file system; and its memory and its
 answers to GET /status while gigabytes pass through it.
 
-    cmake/build release --target programs platform/all && bench/replicate.py [GIGABYTES for the second part]
+    bench/replicate.py [GIGABYTES for the second part]
 
 Its client is curl on the service's own socket. Ours and tar take turns. The second part needs three times its
 gigabytes of memory. Other work on the machine shows.

@@ -2,7 +2,7 @@
 """The running edge API: its memory when idle on a new site and on one with 500 devices, 500 zones and 200 paging
 sources, and there the figures of site.cpp.
 
-    cmake/build release --target zoa-edge-api platform/all site_bench && bench/running_edge.py
+    bench/running_edge.py
 """
 
 import pathlib

@@ -2,7 +2,7 @@
 """The running content store with 10,000 tracks, 100 tracklists and a player: its start beside the reading of its
 file, its memory and its processor time when idle, and what one change sends and writes.
 
-    cmake/build release --target programs platform/all content_bench && bench/running_store.py
+    bench/running_store.py
 
 A start is counted from the making of the process until READY=1; the player's unit has been started by then. Starts and
 readings take turns, each in a new process, with the files in the page cache. Other work on the machine shows.

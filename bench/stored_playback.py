@@ -1,7 +1,8 @@
+#!/usr/bin/python3 -B
 """rvsdemuxbin on an hour of AAC in 240 Matroska segments, beside one filesrc ! matroskademux that is started anew for
 each file: processor time and peak memory of either application, in a site.
 
-    cmake/build release --target programs && /usr/bin/python3 bench/stored_playback.py [HOURS]
+    bench/stored_playback.py [HOURS]
 """
 
 import datetime
