@@ -138,6 +138,18 @@ class Loopback(DetectTest):
         self.refused("Property 'Detected' is not writable.", self.set, *CONTROL, 'Detected', 'b', 'false')
         self.assertEqual(self.call(*MONITOR, 'GetSupervisedLevel', 'i', 1002), [False, -1])
 
+    def test_a_text_that_only_the_daemon_accepts_ends_nothing(self):
+        text = 'string:\uffff'  # busctl can't send it
+        for name, path, interface, member, *arguments in [
+            (*MONITOR, 'SetIOMode', 'int32:1000', 'int32:0', 'int32:0', text),
+            (*CONTROL, 'SetMode', text),
+            (*CONTROL[:2], 'org.freedesktop.DBus.Properties', 'Set', 'string:', 'string:Mode', f'variant:{text}'),
+        ]:
+            with self.subTest(member):
+                answer = self.site.run('dbus-send', '--system', '--print-reply', f'--dest={name}', path,
+                                       f'{interface}.{member}', *arguments)[1]
+                self.assertIn('Error.InvalidArgs', answer)
+
     def test_a_user_whom_the_rules_refuse_changes_nothing(self):
         self.site.run('sh', '-c', 'echo "root com.dizo.Zeva1.Com.SetLedMute" > /etc/zuzuveva2/rules')
         self.addCleanup(self.site.run, 'sh', '-c', 'echo "root *" > /etc/zuzuveva2/rules')

@@ -15,27 +15,30 @@ constexpr const char* value_types[] = {"b", "i", "u", "s"};
 
 Result<> checked(int result) { return result < 0 ? std::unexpected(Error::of(result)) : Result<>(); }
 
-Result<> check_signature(sd_bus_message* call, const std::string& signature) {
-  if (sd_bus_message_has_signature(call, signature.c_str()) > 0) return {};
-  return failure(SD_BUS_ERROR_INVALID_ARGS, fmt::format("Invalid arguments '{}', expecting '{}'.",
-                                                        sd_bus_message_get_signature(call, true), signature));
-}
-
 // Up to the first argument of another type.
-Values read_values(sd_bus_message* message) {
+Result<Values> read_values(sd_bus_message* message) {
   Values values;
-  for (char type; sd_bus_message_peek_type(message, &type, nullptr) > 0 && std::strchr("bius", type);) {
+  for (const char type : std::string_view(sd_bus_message_get_signature(message, false))) {
+    if (!std::strchr("bius", type)) break;
     union {
       std::int32_t number;
       const char* text;
     } read;
-    if (sd_bus_message_read_basic(message, type, &read) <= 0) break;
+    // The daemon lets texts through that sd-bus won't read: those with a noncharacter, such as U+FFFF.
+    if (sd_bus_message_read_basic(message, type, &read) <= 0)
+      return failure(SD_BUS_ERROR_INVALID_ARGS, "An argument can't be read.");
     if (type == 'b') values.emplace_back(read.number != 0);
     if (type == 'i') values.emplace_back(read.number);
     if (type == 'u') values.emplace_back(std::uint32_t(read.number));
     if (type == 's') values.emplace_back(std::string(read.text));
   }
   return values;
+}
+
+Result<Values> read_arguments(sd_bus_message* call, const std::string& signature) {
+  if (sd_bus_message_has_signature(call, signature.c_str()) > 0) return read_values(call);
+  return failure(SD_BUS_ERROR_INVALID_ARGS, fmt::format("Invalid arguments '{}', expecting '{}'.",
+                                                        sd_bus_message_get_signature(call, true), signature));
 }
 
 // Hands the value to the function as C's variable arguments want it.
@@ -81,6 +84,13 @@ Result<const Property*> Object::property_named(std::string_view interface, std::
   for (const Property& property : interface_.properties)
     if (name == property.name) return &property;
   return failure(SD_BUS_ERROR_UNKNOWN_PROPERTY, fmt::format("Unknown property '{}'.", name));
+}
+
+// The one that the first two arguments name.
+Result<const Property*> Object::property_in(sd_bus_message* call, const char* signature) const {
+  const Result<Values> names = read_arguments(call, signature);
+  if (!names) return std::unexpected(names.error());
+  return property_named(std::get<std::string>(names->at(0)), std::get<std::string>(names->at(1)));
 }
 
 int Object::on_call(sd_bus_message* call) {
@@ -129,12 +139,12 @@ Task<Result<>> Object::run_method(sd_bus_message* call, sd_bus_message* reply) {
   const Method& method = *method_of(call);
   std::string signature;
   for (const Argument& argument : method.in) signature += argument.type;
-  Result<> result = check_signature(call, signature);
-  if (result) result = co_await authorize(call, method.name);
+  const Result<Values> arguments = read_arguments(call, signature);
+  if (!arguments) co_return std::unexpected(arguments.error());
+  Result<> result = co_await authorize(call, method.name);
   if (!result) co_return result;
 
-  const Values arguments = read_values(call);
-  const Result<Values> values = co_await method.run(arguments);
+  const Result<Values> values = co_await method.run(*arguments);
   if (!values) co_return std::unexpected(values.error());
   const auto append = [reply](const char* type, auto plain) { return sd_bus_message_append(reply, type, plain); };
   for (const Value& value : *values)
@@ -143,10 +153,7 @@ Task<Result<>> Object::run_method(sd_bus_message* call, sd_bus_message* reply) {
 }
 
 Task<Result<>> Object::get(sd_bus_message* call, sd_bus_message* reply) {
-  if (const Result<> fits = check_signature(call, "ss"); !fits) co_return fits;
-  const Values names = read_values(call);
-  if (names.size() != 2) co_return checked(-EBADMSG);
-  const auto property = property_named(std::get<std::string>(names[0]), std::get<std::string>(names[1]));
+  const auto property = property_in(call, "ss");
   if (!property) co_return std::unexpected(property.error());
   const Result<Value> value = co_await (*property)->get();
   if (!value) co_return std::unexpected(value.error());
@@ -156,10 +163,9 @@ Task<Result<>> Object::get(sd_bus_message* call, sd_bus_message* reply) {
 
 // A property that can't be read is left out.
 Task<Result<>> Object::get_all(sd_bus_message* call, sd_bus_message* reply) {
-  if (const Result<> fits = check_signature(call, "s"); !fits) co_return fits;
-  const Values names = read_values(call);
-  if (names.size() != 1) co_return checked(-EBADMSG);
-  const std::string_view name = std::get<std::string>(names[0]);
+  const Result<Values> names = read_arguments(call, "s");
+  if (!names) co_return std::unexpected(names.error());
+  const std::string_view name = std::get<std::string>(names->front());
   if (name.starts_with("org.freedesktop.DBus.")) co_return checked(sd_bus_message_append(reply, "a{sv}", 0));
   if (!name.empty() && name != interface_.name) co_return unknown_interface(name);
 
@@ -175,10 +181,7 @@ Task<Result<>> Object::get_all(sd_bus_message* call, sd_bus_message* reply) {
 }
 
 Task<Result<>> Object::set(sd_bus_message* call, sd_bus_message*) {
-  if (const Result<> fits = check_signature(call, "ssv"); !fits) co_return fits;
-  const Values names = read_values(call);
-  if (names.size() != 2) co_return checked(-EBADMSG);
-  const auto found = property_named(std::get<std::string>(names[0]), std::get<std::string>(names[1]));
+  const auto found = property_in(call, "ssv");
   if (!found) co_return std::unexpected(found.error());
   const Property& property = **found;
   if (!property.set)
@@ -186,11 +189,12 @@ Task<Result<>> Object::set(sd_bus_message* call, sd_bus_message*) {
   Result<> result = co_await authorize(call, property.name);
   if (!result) co_return result;
 
-  const Values wanted = sd_bus_message_enter_container(call, 'v', property.type) > 0 ? read_values(call) : Values();
-  if (wanted.empty())
+  if (sd_bus_message_enter_container(call, 'v', property.type) <= 0)
     co_return failure(SD_BUS_ERROR_INVALID_ARGS,
                       fmt::format("Property '{}' is of the type '{}'.", property.name, property.type));
-  result = co_await property.set(wanted[0]);
+  const Result<Values> wanted = read_values(call);
+  if (!wanted) co_return std::unexpected(wanted.error());
+  result = co_await property.set(wanted->front());
   if (!result) co_return result;
   const Result<Value> value = co_await property.get();
   co_return send_change(property.name, value);

@@ -40,6 +40,7 @@ class Object {
   Task<Result<>> authorize(sd_bus_message* call, const char* member);
   const Method* method_of(sd_bus_message* call) const;
   Result<const Property*> property_named(std::string_view interface, std::string_view name) const;
+  Result<const Property*> property_in(sd_bus_message* call, const char* signature) const;
   Result<> send_change(const char* property, const Result<Value>& value);
 
   Connection& connection_;
