@@ -27,6 +27,11 @@ Request request_of(loader_proto::LoaderCommand command, std::uint32_t identifier
   return request;
 }
 
+bool condemns_app(const Response& response) {
+  return response.status() == loader_proto::FirmwareVerifyError ||
+         response.status() == loader_proto::FirmwareNotFoundError;
+}
+
 Task<Result<Response>> send(const LoaderLink& link, const Request& request) {
   Attempts<Response> attempts{.log_target = log_target,
                               .timeout = link.response_timeout,
@@ -37,6 +42,12 @@ Task<Result<Response>> send(const LoaderLink& link, const Request& request) {
       break;
     case loader_proto::EraseApp:
       attempts.timeout += erase_time;
+      // The question before it is answered as often as it was asked, and rows must not be sent into an erase.
+      // What goes beyond that number is the erase's own answer after all.
+      attempts.is_stale = [repetitions = attempts.count - 1](const Response& response) mutable {
+        return (response.has_device_info() || response.has_firmware_info() || condemns_app(response)) &&
+               repetitions-- > 0;
+      };
       break;
     case loader_proto::WriteRow:
       attempts.count = 1;
@@ -129,11 +140,8 @@ Task<Result<bool>> verify_firmware(const LoaderLink& link, std::string_view imag
   const Result<Response> answer = co_await send(link, loader_proto::VerifyApp);
   if (!answer) {
     const auto* const refused = answer.error().as<LoaderResponse>();
-    if (!refused) co_return failure(answer.error());
+    if (!refused || !condemns_app(*refused->response)) co_return failure(answer.error());
     const Response& refusal = *refused->response;
-    if (refusal.status() != loader_proto::FirmwareVerifyError &&
-        refusal.status() != loader_proto::FirmwareNotFoundError)
-      co_return failure(answer.error());
     log::info(log_target, "Verification failed: {}", refusal.has_debug() ? refusal.debug().msg() : "Bad app firmware");
     co_return false;
   }

@@ -112,6 +112,20 @@ TEST_F(LoaderTest, TellsAWrongApplicationFromAFailure) {
   }
 }
 
+TEST_F(LoaderTest, ASecondVerdictIsNoAnswerToAnErase) {
+  const auto& erased = begin(erase_step(loader_));
+  answer(0, loader_proto::Ok, 5);
+  answer(0, loader_proto::FirmwareNotFoundError);
+  EXPECT_FALSE(erased);
+  answer(0, loader_proto::FirmwareEraseError);
+  EXPECT_EQ(erased.value().error().text(), "loader responded with error FirmwareEraseError");
+
+  // One that is always refused like this must not look unplugged.
+  const auto& refused = begin(erase_step(loader_));
+  for (int attempt = 0; attempt < 6; ++attempt, pass(timeout + 2s)) answer(0, loader_proto::FirmwareVerifyError);
+  EXPECT_TRUE(refused.value().error().as<LoaderResponse>());
+}
+
 TEST_F(LoaderTest, WaitsLongerForAnEraseAndResetsOnlyOnce) {
   const auto& erased = begin(erase_step(loader_));
   pass(timeout + 2s - 1ms);
