@@ -1,5 +1,8 @@
 #include "dovedez/zeva/conf.h"
 
+#include <cerrno>
+#include <unistd.h>
+
 #include "audio_common/folder_watch.h"
 #include "base/files.h"
 #include "json/json.h"
@@ -65,7 +68,11 @@ Task<> follow(FolderWatch watch, Channel<DeviceLock>& changes) {
 
 }  // namespace
 
-std::optional<ControlMode> ZevaSystemConf::load() { return read(system_file, &ZevaSystemConf::mode); }
+std::optional<ControlMode> ZevaSystemConf::load() {
+  if (::access(system_file, F_OK) != 0 && errno == ENOENT) return std::nullopt;  // a new device has none
+  return read(system_file, &ZevaSystemConf::mode);
+}
+
 Task<bool> ZevaSystemConf::store(ControlMode mode) { return write(system_file, json::pretty(ZevaSystemConf{mode})); }
 
 std::optional<DeviceLock> ZevaUserConf::load() { return read(user_file, &ZevaUserConf::device_lock); }
