@@ -1,12 +1,12 @@
 #include "cuecaster/engine/service.h"
 
 #include <boost/asio/redirect_error.hpp>
-#include <boost/asio/signal_set.hpp>
 #include <cstdlib>
 #include <unistd.h>
 
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
+#include "audio_common/sigterm.h"
 #include "audio_common/site_settings.h"
 #include "base/files.h"
 #include "cuecaster/engine/external_broker.h"
@@ -79,7 +79,7 @@ Task<> supervise_site(CuecasterContext& context, std::string settings_path, std:
 }
 
 Task<> wait_for_sigterm() {
-  asio::signal_set signals(co_await asio::this_coro::executor);
+  audio_common::SigtermSet signals(co_await asio::this_coro::executor);
   boost::system::error_code failed;
   signals.add(SIGTERM, failed);
   if (failed) {

@@ -1,10 +1,10 @@
 #include "trackvault/player/player_main.h"
 
-#include <boost/asio/signal_set.hpp>
 #include <pthread.h>
 
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
+#include "audio_common/sigterm.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "trackvault/player/audio_source_decoder/decoding_library.h"
@@ -100,7 +100,7 @@ class Player {
 
 Task<> run_until_sigterm(std::string player_id, std::string sink_alsa_device, audio_common::NotifyEnvironment notify) {
   const auto executor = co_await asio::this_coro::executor;
-  asio::signal_set sigterm(executor);
+  audio_common::SigtermSet sigterm(executor);
   boost::system::error_code failed;
   sigterm.add(SIGTERM, failed);
   if (failed) {

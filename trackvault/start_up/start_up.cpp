@@ -1,12 +1,12 @@
 #include "trackvault/start_up/start_up.h"
 
-#include <boost/asio/signal_set.hpp>
 #include <filesystem>
 #include <malloc.h>
 
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
+#include "audio_common/sigterm.h"
 #include "trackvault/content_store/player_link.h"
 #include "trackvault/content_store/player_separate_process.h"
 #include "trackvault/content_store/trackvault.h"
@@ -164,7 +164,7 @@ class ShutdownSwitch {
 Task<> run_until_stopped(StoreOptions options) {
   const auto executor = co_await asio::this_coro::executor;
   ShutdownSwitch shutdown(executor);
-  asio::signal_set sigterm(executor);
+  audio_common::SigtermSet sigterm(executor);
   boost::system::error_code failed;
   sigterm.add(SIGTERM, failed);
   if (failed) log::warn(log_target, "Failed to register signal handler. Graceful shutdown will not be possible.");

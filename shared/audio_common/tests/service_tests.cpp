@@ -6,6 +6,7 @@
 
 #include "audio_common/logging.h"
 #include "audio_common/service.h"
+#include "audio_common/sigterm.h"
 #include "support.h"
 
 namespace audio_common {
@@ -105,6 +106,12 @@ TEST(Account, NamesTheFirstDifference) {
             fmt::format("uid is {}. Expected {}", ::getuid(), other->pw_uid));
   EXPECT_EQ(check_user_and_group(user, "daemon").error(),
             fmt::format("gid is {}. Expected {}", ::getgid(), ::getgrnam("daemon")->gr_gid));
+}
+
+TEST(SigtermSet, LeavesTheLastWorkUndisturbed) {
+  asio::io_context loop(1);
+  { const SigtermSet signals(loop, SIGTERM); }
+  EXPECT_EQ(std::signal(SIGTERM, SIG_DFL), SIG_IGN);
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "zoa-edge-api/core/service/run_service.h"
 
-#include <boost/asio/signal_set.hpp>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/socket.h>
 
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
+#include "audio_common/sigterm.h"
 #include "zoa-edge-api/core/service/own_files.h"
 #include "zoa-edge-api/core/service/service.h"
 
@@ -52,7 +52,7 @@ void delete_own_files() {
 Task<std::expected<bool, std::string>> serve(Uuid site_id, audio_common::SiteSettingsFile& settings_file,
                                              base::FileDescriptor listener, audio_common::NotifyEnvironment notify) {
   const auto loop = co_await asio::this_coro::executor;
-  asio::signal_set signals(loop, SIGTERM);
+  audio_common::SigtermSet signals(loop, SIGTERM);
   auto db = DbManager::open(loop, database_file);
   if (!db) co_return std::unexpected(fmt::format("Could not open {}: {}", database_file, db.error().text()));
   auto checkpoints = CheckpointStore::open(checkpoint_file);
