@@ -79,11 +79,13 @@ class Service:
     async def stop(self):
         if not self._life or self._life.done():
             return
-        self._stopping.set()
-        if self.pid:
+        if self.pid and not self._stopping.is_set():  # a second stop joins the first
             self.state = 'deactivating'
-            kill_group(self.pid, signal.SIGTERM)
+            send = os.kill if self.unit.text('KillMode') == 'mixed' else os.killpg
+            with contextlib.suppress(ProcessLookupError):
+                send(self.pid, signal.SIGTERM)
             self._give(self.unit.seconds('TimeoutStopSec', 90), signal.SIGKILL, 'does not stop')
+        self._stopping.set()
         await asyncio.shield(self._life)
 
     def report_ready(self):

@@ -19,6 +19,7 @@ KNOWN = {
     'Service': {'Type', 'BusName', 'RemainAfterExit', 'ExecStartPre', 'ExecStart', 'ExecStartPost', 'WorkingDirectory',
                 'NotifyAccess', 'Environment', 'UMask', 'User', 'Group', 'SupplementaryGroups', 'Restart', 'RestartSec',
                 'SuccessExitStatus', 'RestartPreventExitStatus', 'WatchdogSec', 'TimeoutStartSec', 'TimeoutStopSec',
+                'KillMode',
                 'X-RefusesRoot'},  # the site's own: where all accounts are one, this program sees another number
     'Socket': {'ListenStream', 'SocketUser', 'SocketGroup', 'SocketMode'},
     'Install': {'WantedBy'},
