@@ -127,6 +127,10 @@ class Site(local_site.Site):
     def websocket(self, service, path):
         return WebSocket(self, service, path)
 
+    def print_logs(self):
+        for log in sorted((self.directory / 'log').iterdir()):
+            print(f'--- {log.name}\n{log.read_text(errors="replace")[-4000:]}', file=sys.stderr)
+
     def restart_broker(self, keep_store=True):
         """Without its store it has forgotten every session and retained message."""
         broker = 'mosquitto-zuzov-idiz.service'
@@ -148,18 +152,17 @@ def eventually(true, timeout=10):
 
 class SiteTest(unittest.TestCase):
     """One site for all tests of the class; when one fails, what the site's programs said follows."""
-    site_options = {}
+    site_class, site_options = Site, {}
 
     @classmethod
     def setUpClass(cls):
-        cls.site = cls.enterClassContext(Site(**cls.site_options))
+        cls.site = cls.enterClassContext(cls.site_class(**cls.site_options))
 
     def run(self, result=None):
         before = len(result.failures) + len(result.errors)
         super().run(result)
         if len(result.failures) + len(result.errors) > before:
-            for log in sorted((self.site.directory / 'log').iterdir()):
-                print(f'--- {log.name}\n{log.read_text(errors="replace")[-4000:]}', file=sys.stderr)
+            self.site.print_logs()
 
 
 def main():

@@ -18,7 +18,7 @@ from harness import SiteTest
 PLATFORM = pathlib.Path(__file__).resolve().parent.parent / 'platform'
 sys.path += [str(PLATFORM / name) for name in ('audio_daemon', 'recording_manager', 'bus')]
 import soundcored
-from recording_manager import Recorder
+from recording_manager import RECEIVER, Recorder  # noqa: F401: tests expect it
 from services.recordings import stored
 
 Packet = collections.namedtuple('Packet', 'time digest')

@@ -19,6 +19,7 @@ PROGRAMS = ['zoa-edge-replicate-revert.service', 'zoa-edge-replicate.socket', 's
 BOUNDARY = 'b0undary'
 FORM = {'Content-Type': f'multipart/form-data; boundary={BOUNDARY}'}
 PATIENCE = 120
+ACCOUNTS = os.geteuid() == 0  # with one account for all, no fault of rights shows
 
 # The service flushes whole file systems, and a build beside the tests keeps the disk busy.
 if os.access('/dev/shm', os.W_OK):

@@ -1,15 +1,16 @@
-"""The whole device with the accounts, groups, modes and bus policies of packaging/ in force: each daemon's main call.
+"""Whom the accounts, groups, modes and bus policies of packaging/ admit, and whom they refuse.
 
-Elsewhere every program of a site is user 0, which hides every fault of rights.
+In most tests every program of a site is user 0, which hides every fault of rights. That the programs have all the
+rights which their work needs shows in test_whole_device.py.
 """
 
 import os
 import stat
 import unittest
 
-from harness import SiteTest, eventually, main
+from harness import Failed, SiteTest, eventually, main
+from volume_controller import CONTROL, DEVICE_CONFIG, Accessory, accessory_ports, busctl, notified
 
-import center
 import sample
 
 
@@ -17,21 +18,9 @@ import sample
 class Accounts(SiteTest):
     site_options = {'accounts': True}
 
-    def test_music_plays_from_a_schedule(self):
+    def test_the_edge_api_can_read_the_stores_database(self):
         self.assertEqual(stat.S_IMODE(self.site.settings_file.stat().st_mode), 0o640)
-        sample.fill(self.site)
-        subdevice = eventually(lambda: {name: [number] for name, number in
-                                        self.site.service('mix_desk', 'subdevices').items()}.get(sample.PLAYER), 30)[0]
-        recording = self.site.directory / f'sound/subdevice-{subdevice}.wav'
-        eventually(lambda: recording.exists() and any(recording.read_bytes()[44:]), 30)
-        self.assertNotEqual(recording.stat().st_uid, 0)
-
-    def test_edge_api_sets_a_volume_and_can_read_the_stores_database(self):
-        controllers = '/quirn/zoa-dezu/api/v1.4/volumeControllers'
-        first = self.site.expect('web', 'GET', controllers).json()[0]['id']
-        changed = self.site.expect('web', 'PATCH', f'{controllers}/{first}', {'volume': 75}).json()
-        self.assertEqual(changed['volume'], 75)
-        sample.fill(self.site)
+        sample.serve_center(self.site)
         eventually((self.site.directory / 'vereviz/trackvault/db.json').exists, 30)
         self.assertEqual(self.site.run('test', '-r', '/etc/vereviz/trackvault/db.json', user='zuzov-idiz')[0], 0)
 
@@ -43,13 +32,7 @@ class Accounts(SiteTest):
         self.assertIn('denied', switch('true', user='nobody'))
         self.assertIn('bs true', switch('true'))
         self.assertIn('bs true', switch('false'))
-    def test_the_center_sends_a_schedule(self):
-        sample.fill(self.site)
-        with center.Center(self.site) as sender:
-            sender.states()
-            document = center.schedule([sender.add_track(b'a spot')])
-            sender.create(document).answer()
-            self.assertEqual(sender.states(), {document['id']: 'Done'})
+
     def test_the_recorder_becomes_its_own_user(self):
         for options in [], ['-d', 'cloud'], ['-u', 'clip']:
             code, said = self.site.run('record', '0.2', *options)
@@ -71,8 +54,6 @@ class Accounts(SiteTest):
                     self.assertEqual(code == 0, admitted)
 
     def test_the_volume_controller_is_updated_and_served(self):
-        from volume_controller import CONTROL, DEVICE_CONFIG, Accessory, Failed, accessory_ports, busctl, notified
-
         Accessory(self.site).plug()
         for call in [(*CONTROL, 'SetMode', 's', 'on'),
                      (*DEVICE_CONFIG, 'Get', 'ssss', '', '', '', '')]:
@@ -84,6 +65,7 @@ class Accounts(SiteTest):
         eventually(lambda: len(accessory_ports(self.site)) == 6, 60)
         eventually(lambda: 'connected' in notified(self.site))
         eventually((self.site.directory / 'run/dovedez/client-report.txt').exists)
+
     def test_sound_is_tuned_by_its_group_and_no_stranger(self):
         call = ['busctl', 'call', 'com.dizo.tonectl', '/com/dizo/tonectl/Device/0/Input/0', 'com.dizo.tonectl.AEC']
         self.assertIn('Access denied', self.site.run(*call, 'Get', 's', '{}', user='nobody')[1])

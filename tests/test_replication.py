@@ -1,18 +1,16 @@
 """Export and import with the real services, through the web server."""
 
 import io
-import os
 import tarfile
 import unittest
 
 from harness import Failed, eventually, main
-from replication import FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
+from replication import ACCOUNTS, FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
 
 import sample
 from center import Center
 
 OLD, NEW = 1111, 2222  # the levels of two sites' music
-ACCOUNTS = os.geteuid() == 0  # with one account for all, no fault of rights shows
 
 
 def with_entry(archive, name):
