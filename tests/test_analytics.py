@@ -99,6 +99,11 @@ class Analytics(SiteTest):
         self.assertTrue(self.raised(events, 'Alarm', 'triggered'))
         self.assertEqual([name for name in [*CLASSES, 'Detected'] if self.raised(events, name)], [])
 
+    def test_a_stop_after_an_abort_lets_the_inputs_hear_again(self):
+        calls = len(self.site.calls('IndicateInternalSpeakerActive'))
+        self.assertEqual(self.act('internalSpeakerActive', *'start wait abort stop 1'.split()), [1, 2, 4])
+        eventually(lambda: self.site.calls('IndicateInternalSpeakerActive')[calls:] == [[True], [False]], PATIENCE)
+
     def test_an_action_reports_each_call_unless_it_was_cancelled(self):
         self.assertEqual(self.act('transientAudioDisturbance', *'validate start wait stop wait'.split()), [1, 0, 2, 2])
         self.await_parameter('AdaptiveAudioDetection', 'IgnoreSound', 2)

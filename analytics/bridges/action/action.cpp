@@ -27,7 +27,7 @@ constexpr Kind kinds[] = {{"internalSpeakerActive", "IndicateInternalSpeakerActi
 // What the calls of one start and its stops share. It lives as long as the last of them, which may be longer than the
 // action.
 struct Round {
-  soundsense_action* action;  // null once that is freed
+  soundsense_action* action;  // null when nobody is to hear of them
   Object<GCancellable> cancellable{g_cancellable_new()};
 };
 
@@ -63,13 +63,18 @@ struct soundsense_action {
       std::erase_if(rounds_, [](const auto& round) { return round.use_count() == 1; });
       rounds_.push_back(std::make_shared<Round>(this));
     }
+    // An abort doesn't take back what the start has told, and the inputs would stay deaf for good. So a stop after it
+    // still goes out, but the engine has had its last report.
+    std::shared_ptr<Round> round = rounds_.back();
+    if (kind_.tells_active && g_cancellable_is_cancelled(round->cancellable.get()))
+      round = std::make_shared<Round>(nullptr);
     for (const auto& object : objects_of(manager_.get())) {
       const auto chain = interface_of(object.get(), chain_interface);
       if (!chain || text_property(chain.get(), "Direction") != "Input") continue;
       g_dbus_connection_call(bus_.get(), sound_sense, g_dbus_object_get_object_path(object.get()), chain_interface,
                              kind_.method, kind_.tells_active ? g_variant_new("(b)", active) : nullptr, nullptr,
-                             G_DBUS_CALL_FLAGS_NONE, TIMEOUT_MS, rounds_.back()->cancellable.get(), on_finished,
-                             new std::shared_ptr(rounds_.back()));
+                             G_DBUS_CALL_FLAGS_NONE, TIMEOUT_MS, round->cancellable.get(), on_finished,
+                             new std::shared_ptr(round));
     }
   }
 

@@ -34,7 +34,8 @@ void plugin_initialize(soundsense_action* action);
 void plugin_start(soundsense_action* action);
 void plugin_stop(soundsense_action* action);
 int plugin_check_running(soundsense_action* action);
-/* These three cancel the calls under way; after the last, nothing more is reported. */
+/* These three cancel the calls under way; after the last, nothing more is reported. A stop that follows one of the
+ * first two still ends what the start began, without a report. */
 void plugin_abort(soundsense_action* action);
 void plugin_destroy(soundsense_action* action);
 void plugin_free(soundsense_action* action);
