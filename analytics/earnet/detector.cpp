@@ -13,6 +13,7 @@
 #include "base/files.h"
 
 using namespace analytics::earnet;
+using analytics::fail;
 
 namespace {
 

@@ -5,13 +5,14 @@
 #include <sys/stat.h>
 #include <vector>
 
+#include "analytics/common/failure.h"
 #include "analytics/earnet/earnet.h"
-#include "analytics/earnet/service.h"
 #include "base/files.h"
+#include "base/owned.h"
 
 namespace {
 
-using analytics::earnet::fail;
+using analytics::fail;
 using Metadata = AudioModelMetadata__Metadata;
 using InputSettings = AudioModelMetadata__InputSettings;
 

@@ -4,17 +4,14 @@
 #include <cstring>
 #include <span>
 
+#include "analytics/common/failure.h"
 #include "analytics/earnet/earnet.h"
-#include "analytics/earnet/service.h"
 
 namespace {
 
 template <class Element>
 int read_every(const void* source, earnet_detections* detections, int stride, float full_scale) {
-  if (!source || !detections || !detections->entries) {
-    syslog(LOG_ERR, "Null pointers.");
-    return -1;
-  }
+  if (!source || !detections || !detections->entries) return analytics::refuse("Null pointers.");
   for (int i = 0; i < detections->count; ++i) {
     Element value;
     std::memcpy(&value, static_cast<const Element*>(source) + std::ptrdiff_t{i} * stride, sizeof value);

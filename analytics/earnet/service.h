@@ -1,15 +1,12 @@
-// The inference service's things as values that let go of them by themselves, and how this library fails.
+// The inference service's things as values that let go of them by themselves.
 #pragma once
 
-#include <syslog.h>
 #include <tivan.h>
 
+#include "analytics/common/failure.h"
 #include "base/owned.h"
 
 namespace analytics::earnet {
-
-// Logs an error; false, for `return fail(...)`.
-[[gnu::format(printf, 1, 2)]] bool fail(const char* format, ...);
 
 // The error parameter of one call.
 class ErrorOut {

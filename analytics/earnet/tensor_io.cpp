@@ -10,6 +10,7 @@
 namespace {
 
 using namespace analytics::earnet;
+using analytics::fail;
 
 struct TensorIo : tensor_io {
   std::vector<tensor_map> entries;
@@ -49,10 +50,7 @@ tensor_io* tensor_io_create(tivanTensor** tensors, int count) try {
 }
 
 int tensor_io_map_memory(tensor_io* io) {
-  if (!io || !io->tensors) {
-    fail("Illegal argument");
-    return -1;
-  }
+  if (!io || !io->tensors) return analytics::refuse("Illegal argument");
   for (int i = 0; i < io->count; ++i)
     if (!io->maps[i].address && !map_tensor(io->tensors[i], io->maps[i])) return -1;
   io->mapped = true;

@@ -3,6 +3,7 @@
 #include <spa/utils/string.h>
 
 #include "analytics/common/decimal.h"
+#include "analytics/common/failure.h"
 #include "analytics/common/status_word.h"
 #include "analytics/spa/stream.h"
 
@@ -19,11 +20,6 @@ enum : std::uint32_t {
 
 // The scene data are a Struct of 1024 bytes at most, of which keys, headers and padding can take 112.
 constexpr std::size_t longest_scene_lists = 1024 - 112, longest_confidence_list = 511;
-
-int refuse(const char* message) {
-  syslog(LOG_ERR, "%s", message);
-  return -1;
-}
 
 std::int32_t clamped(const char* key, std::int32_t value, std::int32_t least, std::int32_t most) {
   if (value < least) syslog(LOG_WARNING, "Setting %s to minimum: %d", key, least);
@@ -56,7 +52,7 @@ int Classification::activate() {
                                                     : nullptr;
   if (!failure) return 0;
   cls_teardown_earnet_state();
-  return refuse(failure);
+  return refuse("%s", failure);
 }
 
 void Classification::deactivate() { cls_teardown_earnet_state(); }

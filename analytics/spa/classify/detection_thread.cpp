@@ -7,16 +7,9 @@
 #include <sys/eventfd.h>
 #include <syslog.h>
 
+#include "analytics/common/failure.h"
+
 namespace analytics::spa::classify {
-
-namespace {
-
-bool fail(const char* message) {
-  syslog(LOG_ERR, "%s", message);
-  return false;
-}
-
-}  // namespace
 
 std::unique_ptr<DetectionThread> DetectionThread::start(cls_dl_state& state, Windows& windows) try {
   std::unique_ptr<DetectionThread> self(new DetectionThread(state, windows));
@@ -64,6 +57,8 @@ void DetectionThread::dl_thread_main() {
       clear_results();
     } else if (!classify(window)) {
       break;
+    } else if (!state_.internal_speaker && state_.holdoff > 0) {
+      --state_.holdoff;  // the speaker came and went during this window
     }
   }
   clear_results();  // or a class would stay detected for good

@@ -5,6 +5,7 @@
 #include <syslog.h>
 #include <vector>
 
+#include "analytics/common/failure.h"
 #include "analytics/common/relaxed_json.h"
 
 namespace analytics::spa::classify {
@@ -17,15 +18,6 @@ constexpr char inference_path[] = "/usr/share/earmodel/models/inference_model.bi
 
 constexpr float default_threshold = 0.4f;
 constexpr std::size_t longest_counted_token = 59, longest_name_token = 53;
-
-template <class... Values>
-int refuse(const char* format, Values... values) {
-  if constexpr (sizeof...(values) == 0)
-    syslog(LOG_ERR, "%s", format);
-  else
-    syslog(LOG_ERR, format, values...);
-  return -1;
-}
 
 std::vector<JsonToken> elements_of(std::string_view json) {
   std::vector<JsonToken> tokens;
