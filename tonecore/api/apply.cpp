@@ -41,6 +41,13 @@ bool has_stored_value(const da_port* port, da_api api) {
   return conf_read_key_value(port, da_strapi_key(api), &value, CONF_EVERYWHERE, nullptr) == DA_OK;
 }
 
+bool has_own_enhancement_eq(const da_port* port, unsigned flags) {
+  jansson_support::Json value;
+  unsigned found = 0;
+  conf_read_key_value(port, da_strapi_key(DA_API_ENHANCEMENT_EQ), base::out(value), flags | CONF_MERGE, &found);
+  return found & CONF_AT_PORT;
+}
+
 da_error apply_one(const da_port* port, da_api api, Inherited inherited, unsigned flags) {
   if (!table_for(port, api)) return DA_ERROR_NOT_SUPPORTED;
   if (da_get_api_has_settings(api) && !has_stored_value(port, api)) {
@@ -50,6 +57,8 @@ da_error apply_one(const da_port* port, da_api api, Inherited inherited, unsigne
     }
     return DA_ERROR_INTERNAL;
   }
+  // An enhancement EQ reaches the backend only with a profile, also with an inherited one.
+  if (api == DA_API_SOUND_PROFILE && has_own_enhancement_eq(port, flags)) inherited = Inherited::Applied;
   da_port higher;
   const bool inherited_too = inherited == Inherited::AppliedUnlessCarriedAbove
                                  ? !da_port_level_up(port, &higher) || !table_for(&higher, api)
@@ -152,5 +161,6 @@ da_error da_api_reset(const da_port* port, da_api api) {
   for (const da_api each : selected(api)) erased |= erase(port, each);
   if (!erased) return DA_OK;
   report(port, "Setting default values for API '%s'", name_of(api));
+  if (api == DA_API_ENHANCEMENT_EQ) apply_anew(port, DA_API_SOUND_PROFILE);
   return apply_anew(port, api);
 }

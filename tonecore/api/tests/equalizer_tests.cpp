@@ -111,5 +111,24 @@ TEST_F(Equalizers, ANewEnhancementEqReachesAnInheritedProfileAndSparesOwnOnes) {
   EXPECT_EQ(da_set_enhancement_eq_1(&output, eqs.get()), DA_ERROR_NOT_SUPPORTED);
 }
 
+TEST_F(Equalizers, APortsOwnEnhancementEqHoldsUnderAnInheritedProfileUntilItIsReset) {
+  add_profile("talk");
+  da_set_sound_profile_1(&device, "talk");
+  OwningList<da_eq_parametric_filter_bank> eqs;
+  eqs.add("voice", {bands, 1});
+  ASSERT_EQ(da_set_enhancement_eq_1(&output, eqs.get()), DA_OK);
+  const std::string block = "eq_write_band d0o1 3 0 ";
+
+  start();
+  EXPECT_THAT(told(block), ElementsAre(filters, passes));
+  ASSERT_EQ(da_set_sound_profile_1(&device, "flat"), DA_OK);
+  EXPECT_THAT(told(block), ElementsAre(passes, passes));
+  ASSERT_EQ(da_set_sound_profile_1(&device, "talk"), DA_OK);
+  EXPECT_THAT(told(block), ElementsAre(filters, passes));
+  ASSERT_EQ(da_api_reset(&output, DA_API_ENHANCEMENT_EQ), DA_OK);
+  EXPECT_THAT(told(block), ElementsAre(passes, passes));
+  EXPECT_EQ(stored(user_files + "_d0o1.json"), "");
+}
+
 }  // namespace
 }  // namespace tonecore
