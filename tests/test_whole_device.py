@@ -127,7 +127,7 @@ class WholeDevice(EdgeTest):
         self.assertNotIn('warning', said)
         recording = pathlib.Path(said.splitlines()[-1]).parent.name
         self.command('gst-launch-1.0', 'rvsdemuxbin', f'recording-id={recording}', '!', 'opusdec', '!', 'audioconvert',
-                     '!', 'ivroaudiosink', 'source-id=recording', 'buffer-time=2000000')
+                     '!', 'audio/x-raw,channels=2', '!', 'ivroaudiosink', 'source-id=recording', 'buffer-time=2000000')
         played = self.played_by('recording')
         waves = [at for at, (one, next) in enumerate(itertools.pairwise(played)) if one < 1000 <= next]
         self.assertAlmostEqual(len(waves), 10 * (220 + 111), delta=50)
