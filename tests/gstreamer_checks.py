@@ -4,6 +4,7 @@ import json
 import pathlib
 import random
 import sys
+import threading
 import time
 
 from gstreamer_player import MS, Gst, Player
@@ -159,6 +160,25 @@ def capture(device, rate):
     rises = [index for index in range(1, len(samples)) if samples[index - 1] < 1000 <= samples[index]]
     periods = sorted(after - before for before, after in zip(rises, rises[20:]))
     print(json.dumps([words, round(20 * int(rate) / periods[len(periods) // 2], -1)]))
+
+
+def changed_device():
+    """A bin goes from a loopback to a plain card while a handler of "is-active" waits for that."""
+    heard, changed, in_time = threading.Event(), threading.Event(), []
+    capbin = Gst.parse_launch('capbin device=hw:1,1,7')
+    capbin.set_state(Gst.State.READY)
+    handler = capbin.connect('is-active', lambda *_: (heard.set(), in_time.append(changed.wait(20))))
+    player = Gst.parse_launch('audiotestsrc ! alsasink device=hw:1,0,7')
+    player.set_state(Gst.State.PLAYING)
+    assert heard.wait(20)
+    capbin.disconnect(handler)
+    capbin.set_state(Gst.State.NULL)
+    capbin.set_property('device', 'hw:0')
+    assert capbin.set_state(Gst.State.READY) == Gst.StateChangeReturn.SUCCESS
+    changed.set()
+    assert eventually(lambda: in_time) == [True]
+    for element in capbin, player:
+        element.set_state(Gst.State.NULL)
 
 
 if __name__ == '__main__':

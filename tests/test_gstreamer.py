@@ -69,6 +69,14 @@ class Recordings(ElementTest):
         self.fault('GetSpanStorage', error='Gone.', name='com.dizo.Error.Gone')
         self.assertIn('Could not find recording: com.dizo.Error.Gone', self.check('told', recording['id']))
         self.fault('GetSpanStorage')
+
+        # The service tells whole milliseconds, and so finds that this segment ends after its own end.
+        listing = pathlib.Path(recording['folder'], 'segments.jsonl')
+        lines, stop = listing.read_text(), recording['segments'][0]['stop']
+        listing.write_text(lines.replace(stop, stop.replace('Z', '5Z'), 1))
+        self.assertRegex(self.check('told', recording['id']), r'\[94, \["get segment error: .*after the last one')
+        listing.write_text(lines)
+
         pathlib.Path(recording['folder'], recording['segments'][1]['file']).write_bytes(b'')
         packets, messages = json.loads(self.check('told', recording['id']).splitlines()[-1])
         self.assertTrue(packets and messages)
@@ -103,6 +111,9 @@ class Sound(ElementTest):
             self.assertEqual(code, 0, output)
             self.assertEqual(json.loads(capture.stdout.readline()), [[True, False], 440])
         self.assertEqual(self.site.calls('Unregister'), [['{"Name": "tone"}']])
+
+    def test_a_handler_does_not_hold_a_change_of_device_up(self):
+        self.check('changed_device')
 
     def test_answer_counts_for_its_own_name_only(self):
         self.fault('Register', delay=0.5)

@@ -97,10 +97,13 @@ class CapBin {
       const std::lock_guard lock(mutex_);
       device_ = *device;
     }
-    watch_ = !device->loopback ? nullptr : watch_controls(*device, [weak = std::make_shared<WeakElement>(element_)] {
-      if (const Element bin = weak->lock()) Type::of(bin.get()).announce_state();
-    });
-    if (device->loopback && !watch_) return "failed to setup ALSA listener";
+    if (device->loopback) {
+      auto watch = watch_controls(*device, [weak = std::make_shared<WeakElement>(element_)] {
+        if (const Element bin = weak->lock()) Type::of(bin.get()).announce_state();
+      });
+      if (!watch) return "failed to setup ALSA listener";
+      watch_ = std::move(watch);
+    }
     return announce_state() ? nullptr : "failed to get initial ALSA state";
   }
 
@@ -130,7 +133,9 @@ class CapBin {
   DeviceInfo device_;
   bool slave_active_ = false, active_ = false;  // as it was last read, and last announced
   bool announcing_ = false;
-  std::shared_ptr<ControlWatch> watch_;  // the state changes'
+  // The state changes'. They only ever replace it: the end of the last watch waits for the listener, which may be in a
+  // handler that waits for the state lock.
+  std::shared_ptr<ControlWatch> watch_;
 };
 
 gboolean register_element(GstPlugin* plugin) noexcept {

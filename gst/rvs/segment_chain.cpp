@@ -102,7 +102,8 @@ class SegmentChain final : public SegmentSearch {
     Result<Span> next = read_span(id, start, stop);
     if (!next) return fail(next.error());
     const Span previous = *recording_.find(request_.recording_id);
-    if (id == previous.id) return end();  // one without a length would follow itself for ever
+    // One without a length would follow itself for ever, and an earlier one would lead back here.
+    if (id == previous.id || next->start < previous.start) return end();
     next->previous_id = previous.id;
     next->stream_offset = previous.to_stream(previous.stop);
     recording_.add_span(*next);

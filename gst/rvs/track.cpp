@@ -110,6 +110,11 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
   };
   if (!answer) warn(answer.error().message);
   if (!answer || !*answer || (*answer)->stream_time >= timeline_.stop()) return end();
+  // The next request would bring it again, and so on for ever.
+  if ((*answer)->recording_id == segment_.recording_id && (*answer)->stop <= segment_.stop) {
+    warn("The segment doesn't end after the last one");
+    return end();
+  }
 
   streams_[1]->stop();
   base::FileDescriptor file = std::move((*answer)->file);
