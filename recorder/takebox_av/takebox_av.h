@@ -25,8 +25,8 @@ void rpb_set_max_size(recording_packet_buffer* rpb, gint64 bytes);
 void rpb_starting_recording(recording_packet_buffer* rpb);
 /* Takes the packet over; NULL ends the stream. */
 void rpb_push_packet(recording_packet_buffer* rpb, AVPacket* packet, int stream);
-/* Waits for the next packet, which is the caller's; NULL when a stream has ended or the recording is stopped at once.
- */
+/* Waits for the next packet, which is the caller's; NULL when a stream has ended, or a change of the stop state has
+ * ended the wait. */
 AVPacket* rpb_pop_packet(recording_packet_buffer* rpb);
 gint64 rpb_get_duration(recording_packet_buffer* rpb);
 gint64 rpb_get_size(recording_packet_buffer* rpb);
