@@ -22,6 +22,7 @@ from recording_manager import RECEIVER, Recorder  # noqa: F401: tests expect it
 from services.recordings import stored
 
 Packet = collections.namedtuple('Packet', 'time digest')
+IN_STEP = ['-b', 60_000]  # so that one of two streams waits for the other, however far a busy machine lets it lag
 
 
 def probe(content, key=None):

@@ -9,7 +9,7 @@ import subprocess
 from datetime import datetime, timedelta
 
 from harness import main
-from recordings import RecorderTest
+from recordings import IN_STEP, RecorderTest
 
 CHECKS = ['env', 'G_DEBUG=fatal-warnings', '/usr/bin/python3', '-B', '/run/source/tests/gstreamer_checks.py']
 
@@ -23,7 +23,7 @@ class ElementTest(RecorderTest):
     def stored(self, codec, container, video=False):
         """Five seconds in three segments."""
         film = f'&videofile={self.film("libx264", "-bf", "0")[0]}' if video else ''
-        recorder = self.record('-c', container, '--segment-duration', '1,2,4', '--stop-on-start', '-p', 5000,
+        recorder = self.record('-c', container, '--segment-duration', '1,2,4', '--stop-on-start', '-p', 5000, *IN_STEP,
                                stream=f'audiocodec={codec}{film}&speed=8')
         return self.recording(recorder)
 

@@ -10,7 +10,7 @@ import time
 import uuid
 
 from harness import eventually, main
-from recordings import RecorderTest, boxes, heard, probe, seconds, soundcored
+from recordings import IN_STEP, RecorderTest, boxes, heard, probe, seconds, soundcored
 
 from recording_manager import ABORT, MEMORY_STATUS, RECEIVER, SETUP_RESULT, STATISTICS, STOP, STOP_NOW
 
@@ -19,7 +19,6 @@ KEY, KEY_ID = '000102030405060708090a0b0c0d0e0f', '00112233-4455-6677-8899-aabbc
 FIXED_KEY = ['-c', 'cmaf', '--encryption-fixed-key', KEY, '--encryption-fixed-key-id', KEY_ID]
 SHORT = ['--segment-duration', '1,2,4']
 FOUR_SECONDS = [*SHORT, '--stop-on-start', '-p', 4000]
-IN_STEP = ['-b', 60_000]  # so that one of two streams waits for the other, however far a busy machine lets it lag
 
 
 class Recorder(RecorderTest):
