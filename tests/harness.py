@@ -27,7 +27,7 @@ import websockets
 PLATFORM = pathlib.Path(__file__).resolve().parent.parent / 'platform'
 sys.path += [str(PLATFORM / 'site'), str(PLATFORM / 'center')]
 import local_site
-from local_site import Failed  # noqa: F401: tests expect it
+from local_site import PATIENCE, Failed
 
 LOCAL_BROKER = 'sitewright/mosquitto/local/broker.sock'
 EXTERNAL_BROKER = 'center/broker.sock'  # where the center listens
@@ -47,7 +47,7 @@ class Subscription:
                                         cwd=site.directory / 'run', stdout=subprocess.PIPE, text=True)
         self._messages, self._subscribed = queue.Queue(), threading.Event()
         threading.Thread(target=self._read, daemon=True).start()
-        if not self._subscribed.wait(10):
+        if not self._subscribed.wait(PATIENCE):
             raise Failed('The broker does not answer.')
 
     def _read(self):
@@ -58,7 +58,7 @@ class Subscription:
             elif line.startswith('Subscribed'):
                 self._subscribed.set()
 
-    def next(self, timeout=10):
+    def next(self, timeout=PATIENCE):
         try:
             return self._messages.get(timeout=timeout)
         except queue.Empty:
@@ -90,13 +90,13 @@ class WebSocket:
         connected.setblocking(False)
         return await websockets.connect(address, sock=connected, max_size=None, ping_interval=None)
 
-    def _call(self, work, timeout=10):
+    def _call(self, work, timeout=PATIENCE):
         return asyncio.run_coroutine_threadsafe(asyncio.wait_for(work, timeout), self._loop).result()
 
     def send(self, message):
         self._call(self._socket.send(message if isinstance(message, (str, bytes)) else json.dumps(message)))
 
-    def next(self, timeout=10):
+    def next(self, timeout=PATIENCE):
         return parsed(self._call(self._socket.recv(), timeout))
 
     def __enter__(self):
@@ -119,7 +119,7 @@ class Site(local_site.Site):
         text = payload if isinstance(payload, str) else json.dumps(payload)
         options = ['-s' if text else '-n', *(['-r'] if retain else [])]
         subprocess.run(['mosquitto_pub', '--unix', broker, '-t', topic, '-q', str(qos), *options],
-                       cwd=self.directory / 'run', input=text, text=True, check=True, timeout=10)
+                       cwd=self.directory / 'run', input=text, text=True, check=True, timeout=PATIENCE)
 
     def subscribe(self, *topics, qos=2, broker=LOCAL_BROKER):
         return Subscription(self, topics, qos, broker)
@@ -140,7 +140,7 @@ class Site(local_site.Site):
         self.start_unit(broker)
 
 
-def eventually(true, timeout=10):
+def eventually(true, timeout=PATIENCE):
     """Waits for what tells no one when it happens; returns what `true` returned."""
     end = time.monotonic() + timeout
     while not (result := true()):

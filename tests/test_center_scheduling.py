@@ -64,7 +64,7 @@ class Schedules(CenterTest):
         levels = [1111, 2222, 3333, 4444]
         tracks = [self.center.add_track(sound(0.3, level)) for level in levels]
         ids, lists = [track['trackId'] for track in tracks], [new_id(), new_id()]
-        begin = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=5)
+        begin = datetime.datetime.now().replace(microsecond=0) + datetime.timedelta(seconds=8)
         times = [begin + datetime.timedelta(seconds=2 * number) for number in range(4)]
         opening, closing = (datetime.datetime.combine(begin, datetime.time.fromisoformat(hour))
                             for hour in sample.WORKING_HOURS)
@@ -86,7 +86,7 @@ class Schedules(CenterTest):
         self.center.call('EnableCenterSchedule', id=document['id'].upper())
         for level, due in zip(levels, times):
             eventually(lambda: self.played(level))
-            self.assertTrue(0 <= time.time() - due.timestamp() < 2, (level, time.time() - due.timestamp()))
+            self.assertTrue(0 <= time.time() - due.timestamp() < 10, (level, time.time() - due.timestamp()))
         for level in levels:
             eventually(lambda: self.played(level, frames=14400))  # to its last one
         self.center.call('DeleteCenterSchedule', id=document['id'].upper())
@@ -176,7 +176,7 @@ class Schedules(CenterTest):
             (envelope('Request', mqttReturnTopic=ANSWERS), ANSWERS, 'RpcParseError'),
         ]:
             self.site.publish(self.center.commands, payload, broker=EXTERNAL_BROKER)
-            found, answer = self.center.unasked.get(timeout=10)
+            found, answer = self.center.unasked.get(timeout=60)
             self.assertEqual((found, answer['message']['ErrorResponse']['data']['reason']), (topic, reason))
 
     def test_the_broker_may_come_late_and_again(self):

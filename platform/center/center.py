@@ -67,7 +67,7 @@ class Center:
         self.link = BrokerLink(lambda: site.connect('center/broker.sock'), topics, self._on_message)
 
     def __enter__(self):
-        if not self.link.subscribed.wait(10):
+        if not self.link.subscribed.wait(60):
             raise TimeoutError('The external broker does not answer.')
         return self
 
@@ -114,7 +114,7 @@ class Center:
             call = self.send('GetCenterScheduleStates')
             if call.answered.wait(0.2):
                 break
-        return {id: next(iter(state)) for id, state in call.answer(10)['scheduleStates'].items()}
+        return {id: next(iter(state)) for id, state in call.answer()['scheduleStates'].items()}
 
     def _on_message(self, topic, text):
         payload = json.loads(text)

@@ -24,6 +24,7 @@ import uuid
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent.parent
 PASSED_ON = ['LOG_FILTER', 'ASAN_OPTIONS', 'UBSAN_OPTIONS']  # from the user's environment to the site's programs
+PATIENCE = 60  # seconds for what comes at once, unless the machine is very busy
 
 
 class Failed(Exception):
@@ -163,7 +164,7 @@ class Site:
 
     # Its services
 
-    def connect(self, path, timeout=10):
+    def connect(self, path, timeout=PATIENCE):
         """A socket below /run; through the folder's descriptor, as the whole path may be too long for an address."""
         folder = os.open(self.directory / 'run', os.O_PATH)
         connected = socket.socket(socket.AF_UNIX)
@@ -177,7 +178,7 @@ class Site:
         finally:
             os.close(folder)
 
-    def http(self, service, method, path, body=None, headers=(), timeout=10):
+    def http(self, service, method, path, body=None, headers=(), timeout=PATIENCE):
         """A body that is no text and no bytes travels as JSON. `service` names the socket's folder below /run."""
         headers = dict(headers)
         if body is not None and not isinstance(body, (str, bytes)):
