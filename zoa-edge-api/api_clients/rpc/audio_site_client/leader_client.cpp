@@ -13,6 +13,9 @@ constexpr auto describe(json::As<ClassSettingPatch>) {
 
 namespace {
 
+// Ten certificates are asked for at once, and their XML becomes a tree: a device must not decide how much that takes.
+constexpr std::size_t longest_answer = std::size_t{4} << 20;
+
 struct Utf8Fault {
   std::size_t valid_up_to;
   std::optional<std::size_t> length;  // none: the text ends inside a character
@@ -82,16 +85,11 @@ Task<Result<std::string>> LeaderClient::send_request(LeaderRequest request) {
   if (!opened) co_return failure(ErrorKind::IOError, "{}", opened.error().text);
 
   http::Download& answer = **opened;
-  std::string body;
-  for (;;) {
-    const auto part = co_await answer.read();
-    if (!part) co_return internal_error("{}", part.error().text);
-    if (part->empty()) break;
-    body += *part;
-  }
-  if (answer.status() / 100 == 2) co_return body;
-  if (answer.headers().find("Status-Code-Origin")) co_return std::unexpected(device_failure(std::move(body)));
-  co_return std::unexpected(leader_failure(answer.status(), std::move(body)));
+  auto body = co_await answer.read_all(longest_answer);
+  if (!body) co_return internal_error("{}", body.error().text);
+  if (answer.is_success()) co_return std::move(*body);
+  if (answer.headers().find("Status-Code-Origin")) co_return std::unexpected(device_failure(std::move(*body)));
+  co_return std::unexpected(leader_failure(answer.status(), std::move(*body)));
 }
 
 Task<Result<>> LeaderClient::send_json_patch_batch(std::string body) {
