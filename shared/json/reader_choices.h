@@ -118,7 +118,7 @@ bool Reader<Source>::internal(const Type& type, void* o) {
     if (next == Next::failed || !variant_identifier(type.names, type.tagging.counted, index)) return false;
     void* const alternative = type.choice.emplace(o, index);
     const Type* const inner = type.contents[index];
-    return !inner || elements(*inner, inside, alternative);
+    return inner ? elements(*inner, inside, alternative) : in_.end_of_elements(inside, 0);
   }
 
   bool found = false;

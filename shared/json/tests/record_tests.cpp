@@ -259,6 +259,7 @@ TEST(Choice, NamesItsVariantInside) {
       {R"({"type":0,"trackId":1})", R"({"type":"row","id":"fresh","trackId":1})"},
       {R"(["row","a",1])", R"({"type":"row","id":"a","trackId":1})"},
       {R"({"type":"stop","any":[{}]})", R"({"type":"stop"})"},
+      {R"(["stop"])", R"({"type":"stop"})"},
   };
   expect_from_text<Remote>(both);
   expect_from_tree<Remote>(both);
@@ -272,6 +273,7 @@ TEST(Choice, NamesItsVariantInside) {
       {R"({"type":null})", "invalid type: null, expected variant identifier at line 1 column 13"},
       {R"("row")", "invalid type: string \"row\", expected internally tagged enum Remote at line 1 column 5"},
       {R"(["row","a",1,2])", "invalid length 3, expected 2 elements in sequence at line 1 column 15"},
+      {R"(["stop",1])", "invalid length 1, expected 0 elements in sequence at line 1 column 10"},
   });
 }
 
