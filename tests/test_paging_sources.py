@@ -206,6 +206,12 @@ class Others(Sources):
         self.settle()
         return self.read('pagingSources')['instances']
 
+    def retained(self, id):
+        with self.center(f'{ACTIVE}/{id}', 'mark') as center:
+            self.site.publish(f'site/{self.site.id}/mark', 'mark', broker=EXTERNAL_BROKER)
+            return [event and json.loads(event['payload'])
+                    for _, event in iter(center.next, (f'site/{self.site.id}/mark', 'mark'))]
+
     def test_a_zone_of_others_is_adopted_followed_and_forgotten(self):
         zone, config, selection = (str(uuid.uuid4()) for _ in range(3))
 
@@ -247,6 +253,7 @@ class Others(Sources):
             self.start()
             eventually(lambda: self.rows().keys() & ids == {ids[3]})
             self.assertEqual([zone for zone in zones if zone in self.leader.site()['zones']], [zones[3]])
+            eventually(lambda: [self.retained(id) for id in ids] == [[], [], [], [{'active': False}]])
 
     def test_a_creation_sees_what_changed_while_its_device_was_asked(self):
         selection = self.in_site(self.create('externalRtp', prio=10)['id'])[1]
@@ -270,22 +277,58 @@ class Others(Sources):
             path = f'pagingSourceAvailabilities/{LEADING}/intermediaryDeviceSuitability'
             self.assertIn({'op': 'replace', 'path': path, 'value': 'notRecommended'}, self.heard(client))
 
-    def test_the_active_state_is_retained_until_the_deletion(self):
-        def retained():
-            with self.center(f'{ACTIVE}/{id}', 'mark') as center:
-                self.site.publish(f'site/{self.site.id}/mark', 'mark', broker=EXTERNAL_BROKER)
-                return [event and json.loads(event['payload'])
-                        for _, event in iter(center.next, (f'site/{self.site.id}/mark', 'mark'))]
+    def test_a_source_whose_device_leaves_the_site(self):
+        for gone, away, forgotten in [(['devices', 'sources'], False, True), (['sources', 'devices'], False, True),
+                                      (['devices', 'sources'], True, True), (['devices'], False, False),
+                                      (['sources'], False, False)]:
+            with self.subTest(gone=gone, away=away):
+                self.start_afresh()
+                other, id = self.create('lineIn', B)['id'], self.create('sipPaging', sip=sip(tls()))['id']
+                zone, selection, played = self.in_site(id)
+                if away:
+                    self.site.stop_unit(UNIT)
+                for collection in gone:
+                    record = A if collection == 'devices' else played['id']
+                    self.leader.batch(changes=[remove(f'/{collection}/{record}')])
+                    if not away:
+                        self.settle()
+                self.leader.announced()
+                self.start()
+                if not forgotten:
+                    self.expect(200, 'DELETE', f'pagingSources/{id}')
+                eventually(lambda: list(self.rows()) == [other] and self.retained(id) == [])
+                self.assertEqual([instance['id'] for instance in self.instances()], [other])
+                left = {record['id'] for records in self.leader.site().values() for record in records}
+                self.assertFalse(left & {zone['id'], zone['destinationConfig']['id'], selection['id']})
+                if 'devices' not in gone:
+                    self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))
 
+    def test_the_active_state_is_told_again_after_the_broker_was_away(self):
+        id = self.create('lineIn')['id']
+        self.settle()
+        file = self.site.directory / 'vereviz/zuzov-idiz/v2_configuration.json'
+        content, played = json.loads(file.read_text()), self.in_site(id)[2]
+        next(one for one in content['public']['sources'] if one['id'] == played['id'])['status'] = {'active': True}
+        with self.listen() as client:
+            client.next()
+            self.site.stop_unit('mosquitto-zuzov-idiz.service')
+            file.write_text(json.dumps(content))
+            self.site.start_unit('mosquitto-zuzov-idiz.service')
+            while (entry := client.next()['params']['body'][0])['path'] != 'pagingSources':
+                pass
+        self.assertTrue(entry['value']['instances'][0]['active'])
+        eventually(lambda: self.retained(id) == [{'active': True}])
+
+    def test_the_active_state_is_retained_until_the_deletion(self):
         id = self.create('lineIn')['id']
         with self.listen() as client:
             client.next()
             self.leader.set(f'/sources/{self.in_site(id)[2]["id"]}/status', {'active': True, 'inputEnabled': False})
             self.assertEqual({entry['path'].split(id)[1]: entry['value'] for entry in self.heard(client)},
                              {'/active': True, '/options/inputEnabled': False})
-        eventually(lambda: retained() == [{'active': True}])
+        eventually(lambda: self.retained(id) == [{'active': True}])
         self.expect(200, 'DELETE', f'pagingSources/{id}')
-        eventually(lambda: retained() == [])
+        eventually(lambda: self.retained(id) == [])
 
 
 class Destroyed(Sources):

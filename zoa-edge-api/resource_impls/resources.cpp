@@ -52,12 +52,17 @@ StateEntry volume_state(const Result<AudioSite>& site) {
   return entry(volume_controller::resource_name, volume_controller::build_all(*site));
 }
 
-std::vector<StateEntry> whole_state(const Result<AudioSite>& site, const DbReader& db) {
+std::vector<StateEntry> paging_state(const Result<AudioSite>& site, const DbReader& db) {
   const auto rows = paging_source::get_all(db);
   std::vector<StateEntry> entries;
-  entries.push_back(volume_state(site));
   entries.push_back(entry("pagingSources", paging_sources(site, rows, db)));
   entries.push_back(entry("pagingSourceAvailabilities", availabilities(site, rows)));
+  return entries;
+}
+
+std::vector<StateEntry> whole_state(const Result<AudioSite>& site, const DbReader& db) {
+  auto entries = paging_state(site, db);
+  entries.insert(entries.begin(), volume_state(site));
   return entries;
 }
 

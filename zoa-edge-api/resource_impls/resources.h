@@ -15,7 +15,9 @@ struct StateEntry {
   std::expected<json::Value, std::string> value;  // or why it could not be built
 };
 std::vector<StateEntry> whole_state(const Result<AudioSite>& site, const DbReader& db);
+// Its two parts.
 StateEntry volume_state(const Result<AudioSite>& site);
+std::vector<StateEntry> paging_state(const Result<AudioSite>& site, const DbReader& db);
 
 Result<std::vector<ActiveState>> active_states(const AudioSite& site, const DbReader& db);
 

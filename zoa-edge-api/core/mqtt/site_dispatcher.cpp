@@ -64,13 +64,14 @@ Task<> SiteDispatcher::keep_subscribed() {
     const auto granted = co_await request.done();
     if (!granted) log::error(log_target, "Failed to subscribe to the audio site: {}", granted.error());
     log::debug(log_target, "Subscribed to the audio site.");
-    ask_to_catch_up();
+    ask_to_catch_up(attempts_ > 1);
     if (attempts_ > 1) hooks_.reconnected();
     while (reconnects_ == reconnects) co_await reconnected_.wait();
   }
 }
 
-void SiteDispatcher::ask_to_catch_up() {
+void SiteDispatcher::ask_to_catch_up(bool missed) {
+  has_missed_ |= missed;
   catch_up_is_due_ = true;
   work_.notify_one();
 }
@@ -95,6 +96,7 @@ Task<> SiteDispatcher::handle_audio_site_message(async_mqtt_client::Message mess
   if (waiting_.size() == most_waiting) {
     log::warn(log_target, "Too many site notifications are waiting. Dropping one on {}.", waiting_.front().topic);
     waiting_.pop_front();
+    ask_to_catch_up(true);
   }
   waiting_.push_back(std::move(notification));
   work_.notify_one();
@@ -107,7 +109,9 @@ Task<> SiteDispatcher::take_turns() {
       waiting_.pop_front();
       co_await hand_over(notification);
     } else if (std::exchange(catch_up_is_due_, false)) {
+      const bool missed = std::exchange(has_missed_, false);
       co_await router_.catch_up();
+      if (missed) hooks_.caught_up();
     } else {
       co_await work_.wait();
     }

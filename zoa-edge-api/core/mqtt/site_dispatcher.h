@@ -17,6 +17,7 @@ class SiteDispatcher {
   struct Hooks {
     std::function<void(std::string_view collection)> changed;  // for every notification, before a resource has it
     std::function<void()> reconnected;                         // and subscribed, after a time without the broker
+    std::function<void()> caught_up;  // the resources that take turns, after notifications were missed
   };
   SiteDispatcher(audio_common::asio::any_io_executor executor, ApiRouter& router,
                  async_mqtt_client::Connector connector, Hooks hooks);
@@ -34,7 +35,7 @@ class SiteDispatcher {
   Task<> handle_audio_site_message(async_mqtt_client::Message message);
   Task<> take_turns();
   Task<> hand_over(const Notification& notification);
-  void ask_to_catch_up();
+  void ask_to_catch_up(bool missed);
 
   ApiRouter& router_;
   Hooks hooks_;
@@ -43,6 +44,7 @@ class SiteDispatcher {
   std::uint64_t attempts_ = 0;  // to connect
   std::uint64_t reconnects_ = 0;
   bool catch_up_is_due_ = true;
+  bool has_missed_ = false;
   audio_common::Wakeup reconnected_, work_;
 };
 

@@ -52,7 +52,8 @@ Service::Service(asio::any_io_executor executor, Ground ground)
       status_(executor, router_, leader_, ground_.db.reader(), events_, ground_.clock),
       dispatcher_(executor, router_, async_mqtt_client::unix_connector(broker_socket),
                   {.changed = std::bind_front(&Service::site_changed, this),
-                   .reconnected = [this] { site_may_have_changed_unheard(); }}),
+                   .reconnected = [this] { site_may_have_changed_unheard(); },
+                   .caught_up = [this] { tell_paging_state_again(); }}),
       mqtt_router_(executor, ground_.link),
       outgoing_(executor, outgoing_queue_bound),
       server_(executor, noting_use(routes(router_, websocket_), trim_), ground_.clock),
@@ -131,10 +132,16 @@ Task<std::vector<ResourceChange>> Service::first_message() {
   co_return additions(std::move(entries));
 }
 
-// The paging sources catch up in a turn of their own; nothing else remembers what listeners were told.
+// Nothing remembers what listeners were told. The volumes don't wait for the turn in which the paging sources catch up.
 void Service::site_may_have_changed_unheard() {
   look_again();
   if (websocket_.has_clients()) websocket_.push_notification(additions({volume_state(leader_.read_audio_site_data())}));
+}
+
+void Service::tell_paging_state_again() {
+  status_.publish_states_again();
+  if (!websocket_.has_clients()) return;
+  websocket_.push_notification(additions(paging_state(leader_.read_audio_site_data(), ground_.db.reader())));
 }
 
 }  // namespace zoa_edge_api

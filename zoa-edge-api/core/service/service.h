@@ -41,6 +41,7 @@ class Service {
   void look_again();
   Task<std::vector<ResourceChange>> first_message();
   void site_may_have_changed_unheard();
+  void tell_paging_state_again();
 
   audio_common::asio::any_io_executor executor_;
   Ground ground_;

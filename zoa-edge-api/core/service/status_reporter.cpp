@@ -34,6 +34,10 @@ void StatusReporter::site_changed(std::string_view collection) {
 
 void StatusReporter::link_connected() {
   published_.reset();
+  publish_states_again();
+}
+
+void StatusReporter::publish_states_again() {
   states_are_due_ = true;
   look_again();
 }

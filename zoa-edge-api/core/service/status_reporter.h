@@ -22,6 +22,7 @@ class StatusReporter {
   void look_again();
   void site_changed(std::string_view collection);
   void link_connected();
+  void publish_states_again();
 
  private:
   Task<> let_a_short_turn_end();

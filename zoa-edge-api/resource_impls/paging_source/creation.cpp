@@ -131,7 +131,9 @@ Task<Result<PagingSourceReadProperties>> replace_paging_source(Change& change, U
   std::optional<Row> replaced;
   if (const auto row = change.rows.get(id)) replaced = *row;
   if (replaced) {
-    const auto removed = co_await remove_paging_source(change, *replaced);
+    const auto site = change.context.leader.read_audio_site_data();
+    if (!site) co_return passed_on(site);
+    const auto removed = co_await remove_paging_source(change, *site, *replaced);
     if (!removed) {
       audio_common::log::error(log_target, "Existing instance could not be removed. Replace operation failed");
       co_return passed_on(removed);

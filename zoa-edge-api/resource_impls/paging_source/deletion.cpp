@@ -66,15 +66,31 @@ Task<Result<>> remove_account_if_there(RequestContext& context, const Row& row) 
 
 void log_missing(std::string_view alias) { log::info(log_target, "CA Certificate \"{}\" not found", alias); }
 
+Task<Result<>> remove_certificates(RequestContext& context, const Row& row) {
+  remove_client_certificate_after_commit(context, *row.device_id, row.client_certificate_alias);
+  return remove_ca_certificates(context, *row.device_id, row.ca_certificate_aliases, log_missing);
+}
+
+// The batch can't be undone, so it comes last; and a replacement, which may fail after it, doesn't come here.
+Task<Result<>> remove_stranded(Change& change, const AudioSite& site, const Row& row, const ZoneChain& chain) {
+  if (row.device_id && site.device(*row.device_id)) {
+    const auto account = co_await remove_account_if_there(change.context, row);
+    if (!account) co_return account;
+    const auto certificates = co_await remove_certificates(change.context, row);
+    if (!certificates) co_return certificates;
+  }
+  change.rows.remove(row.id);
+  const Batch batch = remove_stranded_paging_source(chain, row.source_type);
+  co_return co_await send_batch(change.context, batch);
+}
+
 }  // namespace
 
-Task<Result<>> remove_paging_source(Change& change, const Row& row) {
+Task<Result<>> remove_paging_source(Change& change, const AudioSite& site, const Row& row) {
   RequestContext& context = change.context;
-  const auto site = context.leader.read_audio_site_data();
-  if (!site) co_return passed_on(site);
-  const auto checkpoint = recreation(*site, row);
+  const auto checkpoint = recreation(site, row);
   if (!checkpoint) co_return passed_on(checkpoint);
-  const auto batch = remove_audio_site_paging_source(*site, row.zone_id, row.device_id, row.source_type);
+  const auto batch = remove_audio_site_paging_source(site, row.zone_id, row.device_id, row.source_type);
   if (!batch) co_return passed_on(batch);
 
   const auto removed = co_await remove_account_if_there(context, row);
@@ -85,8 +101,7 @@ Task<Result<>> remove_paging_source(Change& change, const Row& row) {
   change.rows.remove(row.id);
 
   if (!row.device_id) co_return Result<>();
-  remove_client_certificate_after_commit(context, *row.device_id, row.client_certificate_alias);
-  co_return co_await remove_ca_certificates(context, *row.device_id, row.ca_certificate_aliases, log_missing);
+  co_return co_await remove_certificates(context, row);
 }
 
 void announce_removal(Change& change, const AudioSite& site, const Row& row) {
@@ -100,9 +115,13 @@ void announce_removal(Change& change, const AudioSite& site, const Row& row) {
 Task<Result<>> delete_paging_source(Change& change, Uuid id) {
   const auto row = change.rows.get(id);
   if (!row) co_return passed_on(row);
-  const auto removed = co_await remove_paging_source(change, *row);
+  auto site = change.context.leader.read_audio_site_data();
+  if (!site) co_return passed_on(site);
+  const auto stranded = find_stranded_chain(*site, row->zone_id, row->source_type);
+  auto removal = stranded ? remove_stranded(change, *site, *row, *stranded) : remove_paging_source(change, *site, *row);
+  const auto removed = co_await std::move(removal);
   if (!removed) co_return removed;
-  const auto site = change.context.leader.read_audio_site_data();
+  site = change.context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
   announce_removal(change, *site, *row);
   co_return Result<>();

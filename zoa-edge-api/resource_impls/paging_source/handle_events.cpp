@@ -60,6 +60,27 @@ ResourceChange instance_replaced(const Row& row, Object members) {
   return ResourceChange::replace(instance_path(instances_path, row.id), std::move(members));
 }
 
+// Or the center would take it for active, or silent, for ever.
+void forget(Change& change, const Row& row) {
+  change.rows.remove(row.id);
+  change.context.publish_empty_payload(row.id);
+}
+
+// A zone that we made goes with its source, by that batch; a source whose zone the leader keeps stays.
+Task<Result<>> forget_with_zone(Change& change, const Row& row, const Zone& zone, Batch removal) {
+  if (zone.has(ZoneTag::InternalCreated)) {
+    const auto sent = co_await send_batch(change.context, removal);
+    if (!sent) co_return sent;
+    change.context.notify({ResourceChange::remove(instance_path(instances_path, row.id))});
+  }
+  forget(change, row);
+  co_return Result<>();
+}
+
+void log_if_kept(const Row& row, const Result<>& forgotten) {
+  if (!forgotten) log::error(target, "Failed to delete {}. {}", text(row.id), forgotten.error().text());
+}
+
 Result<> zone_destinations(Event& event) {
   const auto id = event.record_id_or_log();
   const auto row = id ? event.rows.of_zone(*id) : std::nullopt;
@@ -79,7 +100,7 @@ Result<> zone_removed(Event& event) {
   // One of ours that is there again was brought back by a rollback.
   const Zone* const zone = event.site.zone(*id);
   if (zone && (zone->has(ZoneTag::InternalCreated) || event.of_member)) return {};
-  if (const auto row = event.rows.of_zone(*id)) event.rows.remove(row->id);
+  if (const auto row = event.rows.of_zone(*id)) forget(event, *row);
   return {};
 }
 
@@ -164,11 +185,6 @@ Result<> announce_availability_of_record(Event& event, PatchOperation kind) {
   return announce_availability(event, *id, kind);
 }
 
-Result<> device_changed(Event& event) {
-  const bool stays = event.of_member && event.body.op == PatchOperation::Remove;
-  return announce_availability_of_record(event, stays ? PatchOperation::Replace : event.body.op);
-}
-
 Result<> music_source_changed(Event& event) { return announce_availability_of_record(event, PatchOperation::Replace); }
 
 Result<> schedulable_selection_added(Event& event) {
@@ -200,24 +216,43 @@ Task<Result<>> forget_empty_zones(Change& change, const AudioSite& site, bool ca
     const Zone* const zone = zone_using_config(site, config.id);
     const auto row = change.rows.of_zone(zone->id);
     if (!row) continue;
-    if (!zone->has(ZoneTag::InternalCreated)) {
-      change.rows.remove(row->id);
-      continue;
-    }
     Batch batch;
     build_remove_op(batch, "zones", zone->id);
-    const auto sent = co_await send_batch(change.context, batch);
-    if (sent) {
-      change.rows.remove(row->id);
-      change.context.notify({ResourceChange::remove(instance_path(instances_path, row->id))});
-    }
-    if (!catching_up) co_return sent;
-    if (!sent) log::error(target, "Failed to delete {}. {}", text(row->id), sent.error().text());
+    const auto forgotten = co_await forget_with_zone(change, *row, *zone, std::move(batch));
+    if (!catching_up && zone->has(ZoneTag::InternalCreated)) co_return forgotten;
+    log_if_kept(*row, forgotten);
   }
   co_return Result<>();
 }
 
+// Forgets the sources whose device has left the site, taken its source along and left their selection behind: one of
+// them fails the collection and the status. A source that is missing from a device of the site may yet come back.
+Task<> forget_sources_without_device(Change& change, const AudioSite& site) {
+  const Rows rows = change.rows.all();
+  for (const Row& row : rows) {
+    if (!row.device_id || site.device(*row.device_id)) continue;
+    const auto chain = find_stranded_chain(site, row.zone_id, row.source_type);
+    if (!chain || chain->source) continue;
+    Batch batch = remove_stranded_paging_source(*chain, row.source_type);
+    const auto forgotten = co_await forget_with_zone(change, row, *chain->zone, std::move(batch));
+    log_if_kept(row, forgotten);
+  }
+}
+
 Task<Result<>> selection_removed(Event& event) { return forget_empty_zones(event, event.site, false); }
+
+Task<Result<>> source_removed(Event& event) {
+  co_await forget_sources_without_device(event, event.site);
+  co_return Result<>();
+}
+
+Task<Result<>> device_changed(Event& event) {
+  const bool is_removal = event.body.op == PatchOperation::Remove;
+  const auto announced =
+      announce_availability_of_record(event, is_removal && event.of_member ? PatchOperation::Replace : event.body.op);
+  if (announced && is_removal) co_await forget_sources_without_device(event, event.site);
+  co_return announced;
+}
 
 template <Result<> (*handle)(Event&)>
 Task<Result<>> at_once(Event& event) {
@@ -238,9 +273,10 @@ constexpr Handler handlers[] = {
     {"sourceSelections", PatchOperation::Replace, "source", true, at_once<selection_source_moved>},
     {"sourceSelections", PatchOperation::Remove, "", false, selection_removed},
     {"sourceSelections", PatchOperation::Add, "", false, at_once<adopt_paging_zones>},
+    {"sources", PatchOperation::Remove, "", false, source_removed},
     {"sources", PatchOperation::Replace, "status", true, at_once<active_state>},
     {"externalSources", PatchOperation::Replace, "status", true, at_once<active_state>},
-    {"devices", std::nullopt, "", false, at_once<device_changed>},
+    {"devices", std::nullopt, "", false, device_changed},
     {"musicSourceDevice", std::nullopt, "", false, at_once<music_source_changed>},
     {"schedulableSourceSelections", PatchOperation::Add, "", true, at_once<schedulable_selection_added>},
 };
@@ -291,8 +327,9 @@ Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes) {
   const auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
   for (const Row& row : Rows(change->rows.all())) {
-    if (!site->zone(row.zone_id)) change->rows.remove(row.id);
+    if (!site->zone(row.zone_id)) forget(*change, row);
   }
+  co_await forget_sources_without_device(*change, *site);
   co_return co_await forget_empty_zones(*change, *site, true);
 }
 

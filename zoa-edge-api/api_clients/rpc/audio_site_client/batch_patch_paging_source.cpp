@@ -106,6 +106,12 @@ void build_destination_config_ops(Batch& batch, const NewPagingZone& zone, const
   build_selection_prio_ops(batch, zone.moves);
 }
 
+void build_remove_zone_ops(Batch& batch, const Uuid& selection, const Uuid& config, const Uuid& zone) {
+  build_remove_op(batch, "sourceSelections", selection);
+  build_remove_op(batch, "destinationConfigs", config);
+  build_remove_op(batch, "zones", zone);
+}
+
 void build_remove_local_selection_op(Batch& batch, const AudioSite& site, const Source& source) {
   if (const SourceSelection* local = site.selection_of_source(source.id)) {
     build_remove_op(batch, "sourceSelections", local->id);
@@ -274,16 +280,11 @@ Result<Batch> revert_paging_source(const AudioSite& site, const undo::RevertUpda
 Result<Batch> remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone,
                                               const std::optional<Uuid>& device, PagingSourceType type) {
   Batch batch;
-  const auto remove_zone = [&](const Uuid& selection, const Uuid& config) {
-    build_remove_op(batch, "sourceSelections", selection);
-    build_remove_op(batch, "destinationConfigs", config);
-    build_remove_op(batch, "zones", zone);
-  };
   if (kind_of(type).is.external) {
     const auto chain = find_external_source_of_zone(site, zone);
     if (!chain) return passed_on(chain);
     build_remove_op(batch, "externalSources", chain->external_source->id);
-    remove_zone(chain->selection->id, chain->config->id);
+    build_remove_zone_ops(batch, chain->selection->id, chain->config->id, zone);
     return batch;
   }
 
@@ -294,8 +295,23 @@ Result<Batch> remove_audio_site_paging_source(const AudioSite& site, const Uuid&
   const Zone* const found = site.zone(zone);
   if (!found || !found->destination_config) return internal_error("Unable to find destination config");
   build_source_reset_ops(batch, source->id, type);
-  remove_zone(selection->id, found->destination_config->id);
+  build_remove_zone_ops(batch, selection->id, found->destination_config->id, zone);
   if (const auto given = build_device_sink_selection_ops(batch, site, type, *source); !given) return passed_on(given);
+  return batch;
+}
+
+std::optional<ZoneChain> find_stranded_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type) {
+  auto chain = walk_zone(site, zone, WalkTo::selection);
+  if (!chain || kind_of(type).is.external) return std::nullopt;
+  chain->source = site.source(chain->selection->source.id);
+  if (chain->source && site.device(chain->source->device.id)) return std::nullopt;
+  return *chain;
+}
+
+Batch remove_stranded_paging_source(const ZoneChain& chain, PagingSourceType type) {
+  Batch batch;
+  if (chain.source) build_source_reset_ops(batch, chain.source->id, type);
+  build_remove_zone_ops(batch, chain.selection->id, chain.config->id, chain.zone->id);
   return batch;
 }
 

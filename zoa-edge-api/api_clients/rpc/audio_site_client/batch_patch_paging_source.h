@@ -63,6 +63,11 @@ Result<Batch> revert_paging_source(const AudioSite& site, const undo::RevertUpda
 Result<Batch> remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone,
                                               const std::optional<Uuid>& device, PagingSourceType type);
 
+// A paging source whose device has left the site, or whose source has; none for any other. Its `source` may be null.
+std::optional<ZoneChain> find_stranded_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type);
+// What is left of it. No batch can bring that back.
+Batch remove_stranded_paging_source(const ZoneChain& chain, PagingSourceType type);
+
 // The walk to the zone's source, and that source's settings.
 Result<ZoneChain> find_paging_zone_selection_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type);
 SoundSettings sound_settings_of(const ZoneChain& chain);
