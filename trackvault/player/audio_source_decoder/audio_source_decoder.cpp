@@ -31,7 +31,7 @@ std::expected<AudioSourceDecoder, DecoderError> AudioSourceDecoder::open(std::un
   decoder.callback_ = std::move(callback);
   decoder.report_new_tags();
   auto codec = Codec::create(decoder.container_->track());
-  if (!codec) return std::unexpected(codec.error());
+  if (!codec) return std::unexpected(decoder.container_->cause_of(codec.error()));
   decoder.codec_ = std::move(*codec);
   return decoder;
 }
@@ -59,13 +59,12 @@ std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::decod
     return block;
   }
   // What follows the last good frame of a file is its end: a tag, or a frame that was cut. Damage has sound behind it.
-  if (!has_sounded_ || !container_->is_file()) return block;
-  auto later = block;
-  for (int faults = 0; !later && faults < most_faults_at_the_end; ++faults) {
-    if (later.error().kind == DecoderError::Kind::FetchEncodedAudio) return later;
-    later = next_block();
+  if (has_sounded_ && container_->is_file()) {
+    auto later = block;
+    for (int faults = 0; !later && faults < most_faults_at_the_end; ++faults) later = next_block();
+    if (later && !*later) return later;
   }
-  return later && !*later ? later : block;
+  return std::unexpected(container_->cause_of(block.error()));
 }
 
 std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::next_block() {

@@ -98,7 +98,8 @@ std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::uni
   const auto format = container->probe(extension);
   if (!format) return std::unexpected(format.error());
   if (const auto opened = container->open_format(*format); !opened) return std::unexpected(opened.error());
-  if (const auto selected = container->select_track(); !selected) return std::unexpected(selected.error());
+  const auto selected = container->select_track();
+  if (!selected) return std::unexpected(container->cause_of(selected.error()));
   return container;
 }
 

@@ -35,6 +35,8 @@ class Container {
   const AVCodecParameters& track() const;  // may change between packets when a live stream begins a new one
   TimeBase time_base() const;
   bool is_file() const { return source_->length().has_value(); }
+  // The formats pass on what they had read when a file failed. That is cut short, and looks like damage.
+  DecoderError cause_of(DecoderError fault) const { return is_file() ? source_error_.value_or(fault) : fault; }
 
   // The tags when they are new since the last call.
   std::optional<Tags> new_tags();

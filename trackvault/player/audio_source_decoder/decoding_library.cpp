@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 #include <fmt/format.h>
-
 #include <mutex>
 #include <optional>
 

@@ -46,16 +46,37 @@ class TextSource final : public MediaSource {
   std::size_t read_ = 0;
 };
 
+// A file whose card is pulled after so many bytes were read.
+class PulledSource final : public MediaSource {
+ public:
+  PulledSource(std::string text, std::size_t bytes, bool& was_missed)
+      : file_(std::move(text), std::nullopt), left_(bytes), was_missed_(was_missed) {}
+  std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
+    was_missed_ = left_ == 0;
+    if (was_missed_) return std::unexpected(DecoderError{FetchEncodedAudio, "Input/output error"});
+    const auto count = file_.read(buffer.first(std::min(buffer.size(), left_)));
+    left_ -= *count;
+    return count;
+  }
+  std::optional<std::uint64_t> length() const override { return file_.length(); }
+  bool seek(std::uint64_t offset) override { return file_.seek(offset); }
+
+ private:
+  TextSource file_;
+  std::size_t left_;
+  bool& was_missed_;
+};
+
 struct Played {
   std::vector<StereoFrame> frames;
   std::vector<Tags> tags;
   std::optional<DecoderError> error;
 };
 
-Played play(std::string text, std::optional<DecoderError> end = std::nullopt) {
+Played play(std::unique_ptr<MediaSource> source) {
   Played played;
-  auto decoder = AudioSourceDecoder::open(std::make_unique<TextSource>(std::move(text), std::move(end)), "",
-                                          [&](const Tags& tags) { played.tags.push_back(tags); });
+  auto decoder =
+      AudioSourceDecoder::open(std::move(source), "", [&](const Tags& tags) { played.tags.push_back(tags); });
   if (!decoder) {
     played.error = decoder.error();
     return played;
@@ -65,6 +86,10 @@ Played play(std::string text, std::optional<DecoderError> end = std::nullopt) {
   played.frames.resize(output.read(played.frames));
   played.error = output.error();
   return played;
+}
+
+Played play(std::string text, std::optional<DecoderError> end = std::nullopt) {
+  return play(std::make_unique<TextSource>(std::move(text), std::move(end)));
 }
 
 // Of the left side, in its middle half, where no encoder's padding is.
@@ -170,6 +195,21 @@ TEST(Decoding, DamageHasSoundBehindIt) {
   std::string file = content("tone.flac");
   file.replace(file.size() / 2, 200, 200, '\xff');
   EXPECT_TRUE(play(file).error);
+}
+
+TEST(Decoding, AFileThatCannotBeReadToItsEndIsNeverDamaged) {
+  const std::pair<std::string, std::string> files[] = {{"flac", content("tone.flac")},
+                                                       {"mp3", content("tone.mp3")},
+                                                       {"opus", content("tone.opus")},
+                                                       {"ogg", content("two_songs.ogg")},
+                                                       {"wav", wav(2, 48000, std::vector<std::int16_t>(2000, 1))}};
+  for (const auto& [name, file] : files) {
+    bool was_missed = true;
+    for (std::size_t bytes = 0; was_missed; bytes += 61) {
+      const auto error = play(std::make_unique<PulledSource>(file, bytes, was_missed)).error;
+      EXPECT_EQ(error ? error->kind : FetchEncodedAudio, FetchEncodedAudio) << name << " " << bytes << error->text;
+    }
+  }
 }
 
 TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
