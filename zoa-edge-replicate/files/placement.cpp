@@ -118,6 +118,10 @@ Placed extract_file(archive* reader, archive_entry* entry, const std::string& pa
   return is_in_place ? Placed() : failure(Kind::Writing);
 }
 
+bool has_name_of_unfinished_file(const std::string& path) {
+  return fs::path(without_final_slash(path)).filename() == unfinished_name;
+}
+
 void remove_unfinished_file_beside(const std::string& path) {
   const std::string unfinished = fs::path(path).replace_filename(unfinished_name);
   if (exists(unfinished)) remove_file_if_exists(unfinished);

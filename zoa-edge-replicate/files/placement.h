@@ -36,6 +36,9 @@ struct Extraction {
 Placed extract_file(archive* reader, archive_entry* entry, const std::string& path, const AllowedPath& record,
                     const Extraction& how);
 
+// A directory of that name would keep every file from being extracted beside it.
+bool has_name_of_unfinished_file(const std::string& path);
+
 // What a power cut left of an extraction beside this file.
 void remove_unfinished_file_beside(const std::string& path);
 

@@ -146,7 +146,8 @@ Restore::Status Restore::restore_entry(archive* reader, archive_entry* entry) {
   const AllowedPath* const record = table_.find(*path);
   const bool is_directory = archive_entry_filetype(entry) == AE_IFDIR;
   const bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry);
-  if (!record || (is_directory && !record->path.ends_with('/')) || (is_file && path->ends_with('/'))) {
+  const bool may_be_directory = record && record->path.ends_with('/') && !has_name_of_unfinished_file(*path);
+  if (!record || (is_directory && !may_be_directory) || (is_file && path->ends_with('/'))) {
     log_warning("The archive may not bring {}", base::quoted(*path));
     return Status::ForbiddenPath;
   }

@@ -114,6 +114,7 @@ TEST_F(Archives, NothingIsWrittenOutsideTheTable) {
       {archive_of({{"/var/spool/storage/SD_DISK/areas/", AE_IFDIR}, {"/var/spool/storage/SD_DISK/areas/a"}}),
        ForbiddenPath},
       {archive_of({{pages + std::string(4096, 'a')}}), ForbiddenPath},
+      {archive_of({{pages + ".being-restored/", AE_IFDIR}}), ForbiddenPath},
       {archive_of({{pages + "link/file"}}), WriteError},
       {archive_of({{pages + "link/folder/", AE_IFDIR}}), WriteError},
       {archive_of({{pages + "new", AE_IFLNK, "/etc/outside"}, {pages + "new/file"}}), WriteError},
