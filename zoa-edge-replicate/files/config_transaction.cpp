@@ -24,6 +24,8 @@ namespace {
 constexpr const char* archive_path = "/etc/vereviz/zoa-edge-replicate/conf_backup.tar.zst";
 constexpr const char* partial_path = "/etc/vereviz/zoa-edge-replicate/conf_backup.tar.zst.partial";
 constexpr const char* reserve_path = "/etc/vereviz/zoa-edge-replicate/room_for_revert";
+// Exists beside the archive when the saved site has tracks on the card.
+constexpr const char* card_note_path = "/etc/vereviz/zoa-edge-replicate/audio_on_card";
 
 template <class... Arguments>
 bool warn(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
@@ -103,10 +105,20 @@ bool reserve_room_for_revert() {
   return error == 0 || warn("Could not keep room for a revert: {}", std::generic_category().message(error));
 }
 
+bool note_audio_on_card() {
+  if (!card_has_tracks()) return true;
+  const FileDescriptor note(::open(card_note_path, O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  return note || warn("Could not create {}: {}", card_note_path, errno_text());
+}
+
+// They go after the archive: until then a revert may need them.
+bool remove_files_beside_archive() { return remove_files({reserve_path, card_note_path}); }
+
 // The instant at which a transaction ends: all that the site now consists of must be on the disk before it.
 bool remove_archive() {
-  if (!remove_file_if_exists(reserve_path) || !flush() || !remove_file_if_exists(archive_path)) return false;
+  if (!flush() || !remove_file_if_exists(archive_path)) return false;
   flush();
+  remove_files_beside_archive();
   return true;
 }
 
@@ -115,12 +127,12 @@ bool begin() {
     log_error("A transaction is open already: {} exists.", archive_path);
     return false;
   }
-  if (!remove_stray_flash_stash() || !set_stray_card_stash_aside()) return false;
+  if (!config_transaction_remove_leftovers() || !set_stray_card_stash_aside()) return false;
   if (!write_partial_archive() || !flush() || !name_archive()) {
     remove_partial_archive();
     return false;
   }
-  if (reserve_room_for_revert() && flush() && content_stash_blocking()) return true;
+  if (reserve_room_for_revert() && note_audio_on_card() && flush() && content_stash_blocking()) return true;
   if (content_replace_from_stash_blocking()) remove_archive();
   return false;
 }
@@ -198,6 +210,10 @@ bool config_transaction_perform_sequence(Sequence sequence) {
 
 bool config_transaction_file_exists() { return exists(archive_path); }
 bool config_transaction_partial_file_exists() { return exists(partial_path); }
+
+bool config_transaction_misses_card() { return exists(card_note_path) && !card_stash_exists(); }
+
+bool config_transaction_remove_leftovers() { return remove_files_beside_archive() && remove_stray_flash_stash(); }
 
 model::Outcome purge_leader_conf_files_blocking() {
   const bool purged = remove_files(get_leader_only_files());

@@ -18,6 +18,13 @@ bool config_transaction_perform_sequence(Sequence sequence);
 bool config_transaction_file_exists();
 bool config_transaction_partial_file_exists();
 
+// Of an open transaction: the saved site has audio on a card, and its stash isn't to be seen. A revert would bring that
+// site back without it.
+bool config_transaction_misses_card();
+
+// While none is open: what a power cut has left of the last one on the flash.
+bool config_transaction_remove_leftovers();
+
 model::Outcome purge_leader_conf_files_blocking();
 
 }  // namespace zoa_edge_replicate::files

@@ -97,10 +97,12 @@ void content_remove_stash_blocking() {
   for_each_stash([](const Content& content) { return remove_tree(content.stash()); });
 }
 
+bool card_stash_exists() { return exists(on_card.stash()); }
+
 bool remove_stray_flash_stash() { return remove_tree(on_flash.stash()); }
 
 bool set_stray_card_stash_aside() {
-  if (!exists(on_card.stash())) return true;
+  if (!card_stash_exists()) return true;
   std::string free_name;
   for (int number = 1; free_name.empty() || exists(free_name); ++number) {
     free_name = fmt::format("{}_{}", on_card.stash(), number);

@@ -13,6 +13,8 @@ bool content_replace_from_stash_blocking();
 
 void content_remove_stash_blocking();
 
+bool card_stash_exists();
+
 // For stashes outside any transaction. The one on the flash was left by a commit. One on the card may be the only copy
 // of its audio, since the card can have been out during a revert: it gets another name.
 bool remove_stray_flash_stash();

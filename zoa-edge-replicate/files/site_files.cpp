@@ -63,12 +63,6 @@ Paths paths_with(unsigned any_of, WithSettings settings = WithSettings::Yes) {
 }
 
 // The card's area outlives a move of the audio to the flash; an archive with it would need a card wherever it goes.
-bool card_has_tracks() {
-  std::error_code unreadable;
-  return std::filesystem::directory_iterator(std::string(card_content_path) + "tracks", unreadable) !=
-         std::filesystem::directory_iterator();
-}
-
 bool is_in_backup(const SiteFile& file, WithContent with_content) {
   if (file.uses & always_saved) return true;
   if (!(file.uses & saved) || ((file.uses & content) && with_content == WithContent::No)) return false;
@@ -111,6 +105,12 @@ const AllowedPath* PermissionTable::find(std::string_view path) const {
     return record.is_tree ? path.starts_with(record.path) : path == record.path;
   });
   return found == records_.end() ? nullptr : &*found;
+}
+
+bool card_has_tracks() {
+  std::error_code unreadable;
+  return std::filesystem::directory_iterator(std::string(card_content_path) + "tracks", unreadable) !=
+         std::filesystem::directory_iterator();
 }
 
 bool is_leader() { return exists(site_configuration_path); }

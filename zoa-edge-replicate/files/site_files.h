@@ -47,6 +47,8 @@ class PermissionTable {
   std::vector<AllowedPath> records_;
 };
 
+bool card_has_tracks();
+
 bool is_leader();
 bool is_follower();  // true on a leader too: only a device without a site is neither
 

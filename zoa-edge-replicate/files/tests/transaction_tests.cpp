@@ -2,7 +2,6 @@
 #include <sys/mount.h>
 
 #include "zoa-edge-replicate/files/config_transaction.h"
-#include "zoa-edge-replicate/files/content_stash.h"
 #include "zoa-edge-replicate/files/file_system.h"
 #include "zoa-edge-replicate/files/tests/device.h"
 
@@ -33,7 +32,9 @@ class Transaction : public DeviceTest {
   bool replace_site() {
     return perform(Begin) && restore(Restore::Kind::FromLeader, archive_) == Restore::Status::Finished;
   }
-  static void boot() { EXPECT_TRUE(config_transaction_file_exists() ? perform(Revert) : remove_stray_flash_stash()); }
+  static void boot() {
+    EXPECT_TRUE(config_transaction_file_exists() ? perform(Revert) : config_transaction_remove_leftovers());
+  }
 
   // Without what a kill may leave that does no harm.
   static Snapshot site() {
@@ -121,7 +122,7 @@ TEST_F(Transaction, AFailedRevertCanBeRepeatedAndExposesNoAudioMeanwhile) {
 TEST_F(Transaction, ACardThatFailsTheRevertDoesNotKeepTheFlashFromComingBack) {
   const auto on_flash = [](Snapshot files) {
     std::erase_if(files, [](const auto& file) {
-      return file.first.starts_with(card_areas_path) || file.first.contains("conf_backup");
+      return file.first.starts_with(card_areas_path) || file.first.contains("zoa-edge-replicate");
     });
     return files;
   };
