@@ -14,8 +14,9 @@ import sample
 
 PREFIX = '/quirn/zoa-edge-replicate'
 UNIT = 'zoa-edge-replicate.service'
-PROGRAMS = ['zoa-edge-replicate-revert.service', 'zoa-edge-replicate.socket', 'sitewright.service',
-            'trackvault.service', 'cuecaster.service', 'zoa-edge-api.service']
+BOOT_REVERT = 'zoa-edge-replicate-revert.service'
+PROGRAMS = [BOOT_REVERT, 'zoa-edge-replicate.socket', 'sitewright.service', 'trackvault.service', 'cuecaster.service',
+            'zoa-edge-api.service']
 BOUNDARY = 'b0undary'
 FORM = {'Content-Type': f'multipart/form-data; boundary={BOUNDARY}'}
 PATIENCE = 120
@@ -114,6 +115,12 @@ class Device(Site):
         leads = 'vereviz/zuzov-idiz/v2_configuration.json' in files
         assert self.request('POST', '/services/start' if leads else '/services/startfollower').status == 200
         return files
+
+    def crash(self):
+        """Of the replication service alone."""
+        starts = self.state(UNIT)['starts']
+        self.kill(UNIT)
+        eventually(lambda: self.state(UNIT)['starts'] > starts, 60)
 
     def restart(self):
         """The same files on a machine that boots anew."""

@@ -47,6 +47,11 @@ class ChangeLeader(unittest.TestCase):
         self.assertEqual(old.change_leader('start', new, newLeaderPassword='wrong')['error'], 'Unauthorized')
         old.change_leader('revert')
 
+        new.fault('StopService', error='Broken.', times=1)
+        self.assertEqual(old.change_leader('start', new)['error'], 'UnknownError')
+        old.change_leader('revert')
+        self.assertIn('Services started successfully!', new.log(UNIT))
+
         (old.directory / 'run/sitewright/refuses').write_text('--demote-to-follower\n')
         self.assertEqual(old.change_leader('start', new)['error'], 'DemoteToFollower')
         old.change_leader('revert')
@@ -59,6 +64,15 @@ class ChangeLeader(unittest.TestCase):
         old.wait_for_music(LEVEL)
         self.assertEqual(old.files_at_rest().keys(), before)
         self.assertFalse(self.leads(new))
+
+    def test_a_new_leader_whose_service_has_crashed_is_reverted_too(self):
+        old, new = self.old, self.new
+        self.assertEqual(old.change_leader('start', new)['type'], 'readyToCommit')
+        new.crash()
+        self.assertEqual(old.change_leader('commit')['error'], 'InvalidStateTransaction')
+        old.change_leader('revert')
+        self.assertEqual((self.leads(old), self.leads(new)), (True, False))
+        self.assertNotIn('Some step(s) of the revert process failed', old.log(UNIT))
 
     def test_a_device_of_another_authority_gets_nothing(self):
         authority = Authority(self.enterContext(tempfile.TemporaryDirectory()))

@@ -1,11 +1,12 @@
 """Export and import with the real services, through the web server."""
 
+import concurrent.futures
 import io
 import tarfile
 import unittest
 
 from harness import Failed, eventually, main
-from replication import ACCOUNTS, FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
+from replication import ACCOUNTS, BOOT_REVERT, FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
 
 import sample
 from center import Center
@@ -93,6 +94,36 @@ class Replication(unittest.TestCase):
             device.restart()
             device.ask('insert_card')
             device.wait_for_music(NEW)
+
+    def test_the_boot_waits_for_the_card_that_has_the_old_audio(self):
+        device = self.device()
+        device.play_all_day(OLD)
+        move_to_card(device)
+        self.assertEqual(device.upload(form(self.archive)).status, 200)
+        device.crash()
+        self.assertEqual(device.request('POST', '/services/stop').status, 200)
+        device.ask('pull_card')
+        device.stop_unit(BOOT_REVERT)
+        with concurrent.futures.ThreadPoolExecutor() as beside:
+            boot = beside.submit(device.start_unit, BOOT_REVERT)
+            eventually(lambda: 'Waiting for the card' in device.log(BOOT_REVERT), 60)
+            device.ask('insert_card')
+            boot.result()
+        self.assertEqual(device.request('POST', '/services/start').status, 200)
+        device.wait_for_music(OLD)
+
+    def test_an_import_can_be_reverted_after_a_crash_of_the_service(self):
+        device = self.device()
+        device.play_all_day(OLD)
+        device.ask('insert_card')
+        before = device.files_at_rest().keys()
+        self.assertEqual(device.upload(form(self.archive)).status, 200)
+        device.crash()
+        self.assertEqual(device.request('POST', '/import/commit').status, 409)
+        self.assertEqual(device.request('POST', '/import/revert').status, 202)
+        self.assertEqual(device.settled(), ('idle', 'noResult'))
+        device.wait_for_music(OLD)
+        self.assertEqual(device.files_at_rest().keys(), before)
 
     def test_an_import_that_fails_changes_nothing(self):
         device = self.device()

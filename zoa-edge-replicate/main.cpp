@@ -9,6 +9,8 @@
 
 #include "glib_support/log.h"
 #include "zoa-edge-replicate/device/boot_revert.h"
+#include "zoa-edge-replicate/files/config_transaction.h"
+#include "zoa-edge-replicate/files/original_files.h"
 #include "zoa-edge-replicate/server/http_server.h"
 
 namespace {
@@ -24,6 +26,11 @@ void serve(device::PlatformMqtt& center) {
   const Object<GSocket> socket(find_uds_socket_from_systemd(socket_path, 1, error));
   if (error.failed()) log_fatal("Could not take {} from systemd: {}", socket_path, error.message());
   if (!socket) log_fatal("No socket for {} recevied from systemd. Aborting...", socket_path);
+
+  if (files::config_transaction_file_exists()) {
+    log_warning("A transaction is still open. Unless a client reverts it, the next boot does.");
+    files::remove_original_files("of an import that broke off");
+  }
 
   const MainLoop loop(g_main_loop_new(nullptr, false));
   const auto quit = [&loop] {

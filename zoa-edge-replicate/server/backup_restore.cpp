@@ -134,8 +134,21 @@ void BackupRestore::take_leader_role(const SharedExchange& exchange) {
 
 void BackupRestore::handle_restore_revert(const SharedExchange& exchange) {
   old_leader_address_.reset();
-  const bool is_due = error_ || is_stopped_in(State::Restored) || is_stopped_in(State::Upgraded);
-  if (!is_due || steps_.busy()) return refuse(*exchange, State::Reverting);
+  if (steps_.busy()) return refuse(*exchange, State::Reverting);
+  if (error_ || is_stopped_in(State::Restored) || is_stopped_in(State::Upgraded)) return revert(exchange);
+  if (state_ != State::Idle || !files::config_transaction_file_exists()) return refuse(*exchange, State::Reverting);
+
+  // A process before this one has begun it, and nobody knows any more which services run.
+  state_ = State::Reverting;
+  steps_.services(device::ServiceAction::Stop, [this, exchange](bool stopped) {
+    if (stopped) return revert(exchange);
+    log_error("Failed to stop services on revert.");
+    state_ = State::Idle;
+    exchange->answer(SOUP_STATUS_INTERNAL_SERVER_ERROR);
+  });
+}
+
+void BackupRestore::revert(const SharedExchange& exchange) {
   const bool runs = steps_.transaction(Sequence::Revert, [this, exchange](bool reverted) {
     reverted ? leave_leader_role(exchange) : fail(*exchange, "Could not preform config revert");
   });

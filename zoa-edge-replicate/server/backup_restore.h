@@ -44,6 +44,7 @@ class BackupRestore {
   void lose_client(Exchange& exchange);
   void answer_restore(Exchange& exchange);
   void take_leader_role(const SharedExchange& exchange);
+  void revert(const SharedExchange& exchange);
   void leave_leader_role(const SharedExchange& exchange);
 
   device::ServiceManager& manager_;

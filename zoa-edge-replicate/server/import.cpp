@@ -44,10 +44,13 @@ void Import::handle_import_commit(const SharedExchange& exchange) {
 }
 
 void Import::handle_import_revert(Exchange& exchange) {
-  if (!is_on_trial(exchange, "Revert", "Revert called in wrong state.")) return;
+  // Then a process before this one has begun it. It can't be committed: nobody knows whether its files are whole.
+  const bool is_left_over = status_.state == State::Idle && files::config_transaction_file_exists();
+  if (!is_left_over && !is_on_trial(exchange, "Revert", "Revert called in wrong state.")) return;
   status_.enter(State::ImportReverting, Substate::StoppingDezuServices);
-  steps_.services(device::ServiceAction::StopAll,
-                  [this](bool stopped) { stopped ? revert_files() : give_up("Failed to stop services on revert."); });
+  steps_.services(device::ServiceAction::StopAll, [this, is_left_over](bool stopped) {
+    stopped ? revert_files(is_left_over) : give_up("Failed to stop services on revert.");
+  });
   exchange.answer(SOUP_STATUS_ACCEPTED);
 }
 
@@ -58,13 +61,21 @@ bool Import::is_on_trial(Exchange& exchange, std::string_view request, const std
   return false;
 }
 
-void Import::revert_files() {
+void Import::revert_files(bool is_left_over) {
   status_.substate = Substate::ImportingFiles;
-  const bool runs = steps_.transaction(Sequence::Revert, [this](bool reverted) {
+  const bool runs = steps_.transaction(Sequence::Revert, [this, is_left_over](bool reverted) {
     if (!reverted) return give_up("Failed to perform revert transaction.");
-    files::is_leader() ? start_services() : leave_leader_role();
+    if (!files::is_leader()) return leave_leader_role();
+    is_left_over ? take_leader_role_again() : start_services();
   });
   if (!runs) give_up("Failed to start revert transaction.");
+}
+
+// What was left over may have been a change of leader, which takes the sources away.
+void Import::take_leader_role_again() {
+  steps_.sources(device::Sources::Register, [this](Outcome registered) {
+    registered ? start_services() : give_up("Failed to register sources.");
+  });
 }
 
 void Import::leave_leader_role() {

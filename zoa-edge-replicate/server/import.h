@@ -19,7 +19,8 @@ class Import {
 
  private:
   bool is_on_trial(Exchange& exchange, std::string_view request, const std::string& refusal) const;
-  void revert_files();
+  void revert_files(bool is_left_over);
+  void take_leader_role_again();
   void leave_leader_role();
   void start_services();
   void give_up(std::string_view reason);

@@ -24,7 +24,10 @@ void ServiceRoutes::handle_services_start(const SharedExchange& exchange, device
   const BackupRestoreState files = backup_restore_.state();
   const bool are_files_sound =
       (files == BackupRestoreState::Idle || files == BackupRestoreState::Upgraded) && !backup_restore_.has_error();
-  if (manager_.state() != ServiceManagerState::Stopped || !are_files_sound || steps_.busy()) {
+  // An old leader takes back a stop that has failed half way by a start alone.
+  const bool may_start = manager_.state() == ServiceManagerState::Stopped ||
+                         (manager_.last_action_failed() && files == BackupRestoreState::Idle);
+  if (!may_start || !are_files_sound || steps_.busy()) {
     return refuse_transition(*exchange, to_string(manager_.state()), to_string(ServiceManagerState::Starting));
   }
   steps_.services(action, [exchange](bool started) {
