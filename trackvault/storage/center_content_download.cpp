@@ -362,22 +362,11 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, htt
     co_return std::unexpected(io_error(fmt::format("Failed to create directory {}{}", folder.path(), error.message())));
   }
 
-  std::map<TrackId, Track> missing = content.tracks;
-  std::erase_if(missing, [this](const auto& entry) { return store_.db().database.track(entry.first); });
-  if (!missing.empty() && !store_.db().database.allow_api_calls_over_external_mqtt()) {
-    log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
-  }
-  auto downloading =
-      audio_common::before(caller.left(), download_tracks(store_, std::move(missing), *tag, folder.path(), clock_));
+  auto downloading = audio_common::before(caller.left(), download_missing(content, *tag, folder.path()));
   auto ended = co_await std::move(downloading);
   if (!ended) co_return give_up();
-  auto& downloaded = *ended;
-  if (!downloaded) co_return std::unexpected(downloaded.error());
-
-  NewFiles files;
-  for (DownloadedTrack& track : *downloaded) {
-    files.push_back({.path = std::move(track.path), .track = std::move(track.track), .id = track.id});
-  }
+  if (!*ended) co_return std::unexpected(ended->error());
+  NewFiles& files = **ended;
   {
     auto locking = files_.lock();
     const auto lock = co_await std::move(locking);
@@ -395,6 +384,30 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, htt
   const auto saved = co_await std::move(saving);
   if (!saved) take_back(content, files);
   co_return saved;
+}
+
+// A track that the store has at first may go with another library while the rest is fetched: a schedule that is
+// replaced shares most of its tracks with the new one.
+Task<Result<DeviceStorage::NewFiles>> DeviceStorage::download_missing(const CenterContent& content, std::string tag,
+                                                                      std::string folder) {
+  NewFiles files;
+  std::set<TrackId> fetched;
+  for (;;) {
+    std::map<TrackId, Track> missing;
+    for (const auto& [id, track] : content.tracks) {
+      if (!store_.db().database.track(id) && fetched.insert(id).second) missing.emplace(id, track);
+    }
+    if (missing.empty()) co_return files;
+    if (!store_.db().database.allow_api_calls_over_external_mqtt()) {
+      log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
+    }
+    auto downloading = download_tracks(store_, std::move(missing), tag, folder, clock_);
+    auto downloaded = co_await std::move(downloading);
+    if (!downloaded) co_return std::unexpected(downloaded.error());
+    for (DownloadedTrack& track : *downloaded) {
+      files.push_back({.path = std::move(track.path), .track = std::move(track.track), .id = track.id});
+    }
+  }
 }
 
 // In one step, and all of it or nothing.

@@ -85,6 +85,7 @@ class DeviceStorage final : public TrackStorage {
   Task<> remove_copied_files(const std::string& card);
 
   // --- the center's content
+  Task<Result<NewFiles>> download_missing(const CenterContent& content, std::string tag, std::string folder);
   Result<void> apply(const CenterContent& content, NewFiles& downloaded);
   void take_back(const CenterContent& content, const NewFiles& downloaded);
 

@@ -110,6 +110,7 @@ class CenterTest : public StorageTest {
   }
   // Status codes come first, then the content.
   Task<http::Reply> serve(http::Request& request) {
+    on_download();
     auto& answers = statuses[request.path.substr(1)];
     const unsigned status = answers.empty() ? 200 : answers.front();
     if (!answers.empty()) answers.erase(answers.begin());
@@ -139,6 +140,7 @@ class CenterTest : public StorageTest {
   http::Server server{io.get_executor(), {{"GET", "**", [this](http::Request& r) { return serve(r); }}}};
   std::optional<center_rpc::CenterRpcClient> client;
   std::map<std::string, std::vector<unsigned>> statuses;
+  std::function<void()> on_download = [] {};
   int requests = 0;
   bool is_silent = false;
 };
@@ -166,6 +168,18 @@ TEST_F(CenterTest, ContentArrivesWithItsFiles) {
   content.tracklists = {{other, {.tags = {text(other)}, .library = true, .rows = {{.id = {{6}}, .track_id = first}}}}};
   EXPECT_EQ(sync(content), "");
   EXPECT_EQ(requests, 2);
+}
+
+TEST_F(CenterTest, ATrackThatLeavesMeanwhileIsFetchedToo) {
+  const TracklistId old{{5}};
+  CenterContent content = center_content({first});
+  content.tracks[first].tags = {text(old)};
+  content.tracklists = {{old, {.library = true, .rows = {{.id = {{6}}, .track_id = first}}}}};
+  ASSERT_EQ(sync(content), "");
+  on_download = [&] { storage->remove_tracks(db().database.delete_tracklist(old).tracks); };
+  ASSERT_EQ(sync(center_content({first, second})), "");
+  crash();
+  EXPECT_EQ(stored(*db().database.track(first)), "content of " + text(first.uuid));
 }
 
 TEST_F(CenterTest, AFailureChangesNothing) {
