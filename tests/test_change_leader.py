@@ -1,5 +1,6 @@
 """The leader moves from one device to another, over HTTPS."""
 
+import os
 import tempfile
 import unittest
 
@@ -9,6 +10,9 @@ from replication import UNIT, Device
 from members import Authority
 
 LEVEL = 3333
+
+# GCC 12's leak check guesses where the thread-local data of a module like GLib's TLS back end lies, and crashes on it.
+os.environ.setdefault('ASAN_OPTIONS', 'intercept_tls_get_addr=0')
 
 
 class ChangeLeader(unittest.TestCase):
