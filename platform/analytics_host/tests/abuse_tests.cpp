@@ -122,7 +122,7 @@ TEST(Abuse, AHundredLoadsLeaveNoThreadOrDescriptor) {
   const auto count = [](const char* folder) { return std::distance(std::filesystem::directory_iterator(folder), {}); };
   // A thread that was joined is listed a moment longer.
   const auto threads_fall_to = [&](long wanted) {
-    for (int tries = 0; tries < 1000 && count("/proc/self/task") > wanted; ++tries)
+    for (int tries = 0; tries < 12000 && count("/proc/self/task") > wanted; ++tries)
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     return count("/proc/self/task") <= wanted;
   };

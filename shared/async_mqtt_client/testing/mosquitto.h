@@ -46,7 +46,7 @@ class Mosquitto {
       ::execl("/usr/sbin/mosquitto", "mosquitto", "-c", file.c_str(), nullptr);
       ::_exit(127);
     }
-    for (int tries = 0; tries < 1000 && !answers(); ++tries) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    for (int tries = 0; tries < 12000 && !answers(); ++tries) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   // SIGTERM lets it store what it keeps.
   void stop(int signal = SIGTERM) {

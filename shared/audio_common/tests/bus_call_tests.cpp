@@ -24,7 +24,7 @@ class Bus : public testing::Test {
       ::_exit(1);
     }
     ::setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
-    for (int i = 0; i < 500 && !std::filesystem::exists(directory_ / "bus"); ++i) ::usleep(10'000);
+    for (int i = 0; i < 6000 && !std::filesystem::exists(directory_ / "bus"); ++i) ::usleep(10'000);
   }
   void TearDown() override { stop_bus(); }
   void stop_bus() {

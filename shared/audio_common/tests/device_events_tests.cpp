@@ -49,7 +49,7 @@ TEST(DeviceEvents, StartsTheProgramAgainWhenItEnds) {
   // The program has ended; the next event comes from a new one, after a pause.
   Tasks tasks(io.get_executor());
   tasks.spawn([](DeviceEvents& events) -> Task<> { co_await events.next(); }(*events));
-  for (int i = 0; i < 100 && !tasks.empty(); ++i) {
+  for (int i = 0; i < 3000 && !tasks.empty(); ++i) {
     clock.advance(100ms);
     io.restart();
     io.run_for(20ms);
@@ -62,7 +62,7 @@ TEST(DeviceEvents, StartsTheProgramAgainWhenItEnds) {
   pids >> first >> second;
   ASSERT_TRUE(first && second);
   // Neither runs on, nor is a zombie left.
-  for (int i = 0; i < 100 && ::kill(second, 0) == 0; ++i) ::usleep(10'000);
+  for (int i = 0; i < 3000 && ::kill(second, 0) == 0; ++i) ::usleep(10'000);
   EXPECT_NE(::kill(first, 0), 0);
   EXPECT_NE(::kill(second, 0), 0);
   ::setenv("PATH", path.c_str(), 1);

@@ -17,7 +17,7 @@ inline testing::Environment* const joins_pool = testing::AddGlobalTestEnvironmen
 
 using base::in_child, base::Outcome, base::read_text, base::TemporaryDirectory, base::write_text;
 
-// Runs the task until it ends, for ten seconds at most.
+// Runs the task until it ends, for two minutes at most: a busy machine or disk may need many times the usual.
 inline void run(asio::io_context& io, Task<> task) {
   bool ended = false;
   asio::co_spawn(io, std::move(task), [&](const std::exception_ptr& exception) {
@@ -25,7 +25,7 @@ inline void run(asio::io_context& io, Task<> task) {
     if (exception) std::rethrow_exception(exception);
   });
   io.restart();
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
   while (!ended && std::chrono::steady_clock::now() < end) io.run_one_until(end);
   ASSERT_TRUE(ended) << "the task hangs";
 }

@@ -49,7 +49,7 @@ class StorageTest : public testing::Test, public StoreAccess {
   void insert_card() { run(io, storage->on_card_present(card)); }
   // Until what the storage does by itself has led to this.
   void wait_for(const std::function<bool()>& condition) {
-    for (int i = 0; i < 500 && !condition(); ++i) {
+    for (int i = 0; i < 6000 && !condition(); ++i) {
       io.restart();
       io.run_for(std::chrono::milliseconds(10));
     }

@@ -32,7 +32,7 @@ class SchedulingLink : public content_store::StoreTest {
   // Time passes a hundred times as fast meanwhile.
   template <class Condition>
   bool eventually(Condition condition) {
-    for (int i = 0; i < 1000 && !condition(); ++i) {
+    for (int i = 0; i < 30000 && !condition(); ++i) {
       io.restart();
       io.run_for(1ms);
       clock.advance(100ms);

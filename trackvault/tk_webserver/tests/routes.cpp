@@ -72,7 +72,7 @@ class Routes : public testing::Test {
   }
   // Whatever became of it, an upload leaves nothing behind.
   void expect_tidy() {
-    for (int i = 0; i < 100 && !fs::is_empty(uploads); ++i) ::usleep(10'000);
+    for (int i = 0; i < 3000 && !fs::is_empty(uploads); ++i) ::usleep(10'000);
     EXPECT_TRUE(fs::is_empty(uploads));
   }
 

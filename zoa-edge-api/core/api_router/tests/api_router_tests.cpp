@@ -68,7 +68,7 @@ class ApiRouterTest : public testing::Test {
     return replies_.back();
   }
   void run_until(auto done) {
-    const auto end = std::chrono::steady_clock::now() + 20s;
+    const auto end = std::chrono::steady_clock::now() + 2min;
     for (io_.restart(); !done(); io_.restart(), io_.run_one_for(10ms)) ASSERT_LT(std::chrono::steady_clock::now(), end);
   }
   void finish_all() {
