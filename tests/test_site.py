@@ -1,5 +1,6 @@
 """The site itself: what it does in the place of systemd, the bus, the broker and the web server."""
 
+import concurrent.futures
 import os
 import pathlib
 import signal
@@ -43,8 +44,13 @@ class Supervisor(SiteTest):
         self.assertIn('no sign of life', self.site.log('site'))
 
     def test_stopped_service_stays_down_with_its_socket(self):
-        self.site.stop_unit('tiny.socket')
-        self.site.stop_unit('tiny.service')
+        self.pid()
+        self.site.kill('tiny.service', signal.SIGSTOP)  # so that a client still knocks when it has ended
+        with self.site.connect('tiny/httpproxy'), concurrent.futures.ThreadPoolExecutor() as beside:
+            beside.submit(self.site.stop_unit, 'tiny.socket')
+            eventually(lambda: self.site.state('tiny.service')['state'] == 'deactivating')
+            self.site.kill('tiny.service')
+        self.assertEqual(self.site.state('tiny.service')['state'], 'inactive')
         with self.assertRaises(OSError):
             self.site.http('tiny', 'GET', '/')
         self.site.start_unit('tiny.socket')

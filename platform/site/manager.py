@@ -72,6 +72,8 @@ class Manager:
         async def stop_one(name):
             if start := self._starting.pop(name, None):
                 start.cancel()
+            if name.endswith('.socket'):
+                self.get(name).expect_stop()
             if needing := self._naming(name, 'Requires') + self._naming(name, 'PartOf'):
                 await self.stop(*needing)
             await self.get(name).stop()

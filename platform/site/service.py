@@ -17,12 +17,14 @@ class Listener:
 
     def __init__(self, unit, wanted):
         self.unit, self._path, self._wanted, self.socket = unit, unit.text('ListenStream'), wanted, None
+        self._is_to_stop = False
 
     @property
     def state(self):
         return 'active' if self.socket else 'inactive'
 
     async def start(self):
+        self._is_to_stop = False
         if self.socket:
             return
         os.makedirs(os.path.dirname(self._path), exist_ok=True)
@@ -40,10 +42,15 @@ class Listener:
         if not self.socket:
             return
         loop = asyncio.get_running_loop()
-        if watch:
+        if watch and not self._is_to_stop:
             loop.add_reader(self.socket, self._knock)
         else:
             loop.remove_reader(self.socket)
+
+    def expect_stop(self):
+        """Its service stops first, and whoever knocks meanwhile must not bring that back."""
+        self._is_to_stop = True
+        self.watch(False)
 
     def _knock(self):
         self.watch(False)
