@@ -62,7 +62,8 @@ TEST(Fatal, WritesOneLineAndEndsTheProcessAtOnce) {
         std::terminate();
       }
     });
-    EXPECT_EQ(outcome.err, thrown ? "<CRITICAL> uncaught exception: gone\n" : "<CRITICAL> gone\n");
+    const std::string said = outcome.err.substr(0, outcome.err.find("qemu: "));  // an emulator has the last word
+    EXPECT_EQ(said, thrown ? "<CRITICAL> uncaught exception: gone\n" : "<CRITICAL> gone\n");
     EXPECT_EQ(outcome.out, "");
     EXPECT_TRUE(WIFSIGNALED(outcome.status) && WTERMSIG(outcome.status) == SIGABRT);
   }

@@ -94,13 +94,17 @@ TEST(Options, PrintTheirHelpInColumns) {
       "Positional arguments:\n  free        list of leds\n\nOptional arguments:\n  -h, --help  print help message");
 }
 
-TEST(OptionsDeathTest, AWrongCommandLineEndsTheProcess) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");  // leaving a forked process would wait for threads it doesn't have
-  CommandLine line;
-  char program[] = "./x", word[] = "now";
-  char* words[] = {program, word, nullptr};
-  EXPECT_EXIT(read_options_or_exit(2, words, line.options()), testing::ExitedWithCode(2),
-              "^./x: unexpected free argument `now`\n$");
+TEST(Options, AWrongCommandLineEndsTheProcess) {
+  const Outcome outcome = in_child([] {
+    // The rest of leaving would wait for threads that a forked process doesn't have.
+    ::on_exit([](int status, void*) { std::fflush(nullptr), ::_exit(status); }, nullptr);
+    CommandLine line;
+    char program[] = "./x", word[] = "now";
+    char* words[] = {program, word, nullptr};
+    read_options_or_exit(2, words, line.options());
+  });
+  EXPECT_EQ(outcome.err, "./x: unexpected free argument `now`\n");
+  EXPECT_TRUE(WIFEXITED(outcome.status) && WEXITSTATUS(outcome.status) == 2);
 }
 
 }  // namespace
