@@ -65,12 +65,12 @@ class Installation(unittest.TestCase):
                 self.assertEqual(run(*compiler, input=f'#include "{header}"\n'), (0, ''))
 
     def test_systemd_finds_no_fault_in_the_units(self):
-        # They depend on systemd's targets and on the bus.
+        # They depend on systemd's targets and on the device's bus.
         own = self.root / 'lib/systemd/system'
         own.mkdir(parents=True)
-        for pattern in '*.target', 'dbus.s*[et]':
-            for unit in pathlib.Path('/lib/systemd/system').glob(pattern):
-                shutil.copy(unit, own)
+        for target in pathlib.Path('/lib/systemd/system').glob('*.target'):
+            shutil.copy(target, own)
+        (own / 'dbus.socket').write_text('[Socket]\nListenStream=/run/dbus/system_bus_socket\n')
         self.assertEqual(run('systemd-analyze', 'verify', f'--root={self.root}', *self.units), (0, ''))
 
     def test_services_give_up_privileges_and_have_their_accounts(self):
