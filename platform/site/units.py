@@ -11,7 +11,7 @@ WITHOUT_MEANING_HERE = {
     'Service': {'NoNewPrivileges', 'CapabilityBoundingSet', 'ProtectSystem', 'ProtectHome', 'ProtectKernelTunables',
                 'ProtectKernelModules', 'ProtectKernelLogs', 'ProtectControlGroups', 'RestrictSUIDSGID',
                 'LockPersonality', 'SyslogIdentifier'},
-    'Socket': {'DirectoryMode'},
+    'Socket': {'DirectoryMode', 'TriggerLimitIntervalSec'},
     'Install': {'Also'},
 }
 KNOWN = {
