@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "analytics/metrics/serializer.h"
+#include "base/owned.h"
 #include "base/tests/support.h"
 
 namespace analytics::metrics {
@@ -28,10 +29,12 @@ struct Files : testing::Test {
 
   // Its output, and then its exit status unless that is 0.
   std::string report(const std::string& options) const {
-    const auto outcome = base::in_child([&] {
-      execlp("sh", "sh", "-c", (REPORT " -d " + top.path() + ' ' + options + " || echo $?").c_str(), nullptr);
-    });
-    return outcome.out;
+    // No in_child: an emulator's child may hang when it opens a file, if the library's thread was opening one too.
+    const std::string command = REPORT " 2> /dev/null -d " + top.path() + ' ' + options + " || echo $?";
+    const base::Owned<FILE, pclose> output(popen(command.c_str(), "r"));
+    std::string text;
+    for (int letter; (letter = std::fgetc(output.get())) != EOF;) text += static_cast<char>(letter);
+    return text;
   }
 
   static std::string text_of(std::initializer_list<std::pair<const char*, double>> points, long utc, long elapsed) {
