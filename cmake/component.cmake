@@ -186,11 +186,12 @@ function(add_shared_library name)
 endfunction()
 
 # A shared library's tests get its code, hidden names included.
+# NAMESPACES: they mount or change their root, in a user namespace that they make unless they are root.
 function(add_component_tests name)
   if(NOT BUILD_TESTING)
     return()
   endif()
-  cmake_parse_arguments(ARG "SPARE" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "SPARE;NAMESPACES" "" "LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS tests/*.cpp)
   if(NOT sources)
     return()
@@ -205,6 +206,11 @@ function(add_component_tests name)
   set_target_properties(${name}_tests PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   if(NOT ARG_SPARE)
     target_precompile_headers(${name}_tests REUSE_FROM precompiled)
+  endif()
+  if(ARG_NAMESPACES AND CMAKE_CROSSCOMPILING_EMULATOR)
+    # The emulator has a second thread, so the kernel would refuse them.
+    set_property(TARGET ${name}_tests
+      PROPERTY CROSSCOMPILING_EMULATOR unshare --map-root-user --mount ${CMAKE_CROSSCOMPILING_EMULATOR})
   endif()
   add_test(NAME ${name} COMMAND ${name}_tests)
 endfunction()
