@@ -61,7 +61,7 @@ template <class T>
 std::expected<T, Error> read(std::string_view text) {
   std::expected<T, Error> result;
   Error error;
-  if (!read_text(text, type_of<T>, &*result, error)) result = std::unexpected(std::move(error));
+  if (!read_text(text, type_of<T>(), &*result, error)) result = std::unexpected(std::move(error));
   return result;
 }
 
@@ -70,44 +70,39 @@ template <class T, std::same_as<Value> V>
 std::expected<T, Error> read(const V& value) {
   std::expected<T, Error> result;
   Error error;
-  if (!read_value(value, type_of<T>, &*result, error)) result = std::unexpected(std::move(error));
+  if (!read_value(value, type_of<T>(), &*result, error)) result = std::unexpected(std::move(error));
   return result;
-}
-
-template <class T>
-void append_compact(std::string& out, const T& record) {
-  append(out, type_of<T>, &record, {});
 }
 
 // Members in the order of the description; a Value's in the order of its keys.
 template <class T>
 std::string compact(const T& record) {
   std::string out;
-  append(out, type_of<T>, &record, {});
+  append(out, type_of<T>(), &record, {});
   return out;
 }
 template <class T>
 std::string pretty(const T& record) {  // two spaces a level
   std::string out;
-  append(out, type_of<T>, &record, {.pretty = true});
+  append(out, type_of<T>(), &record, {.pretty = true});
   return out;
 }
 
 // The record as a value tree, and its compact and pretty text with every object's keys sorted.
 template <class T>
 Value value(const T& record) {
-  return to_value(type_of<T>, &record);
+  return to_value(type_of<T>(), &record);
 }
 template <class T>
 std::string sorted_compact(const T& record) {
   std::string out;
-  append(out, type_of<T>, &record, {.sorted = true});
+  append(out, type_of<T>(), &record, {.sorted = true});
   return out;
 }
 template <class T>
 std::string sorted_pretty(const T& record) {
   std::string out;
-  append(out, type_of<T>, &record, {.pretty = true, .sorted = true});
+  append(out, type_of<T>(), &record, {.pretty = true, .sorted = true});
   return out;
 }
 

@@ -113,7 +113,7 @@ std::optional<std::string> compact_at(const Type& type, const void* object, std:
         const Value value = to_value(*at.type, at.object);
         const Value* const found = find(value, names);
         if (!found) return std::nullopt;
-        append(text, type_of<Value>, found, {});
+        append(text, type_of<Value>(), found, {});
         return text;
       }
     }

@@ -24,7 +24,7 @@ Value* find(Value& root, std::string_view pointer);
 std::optional<std::string> compact_at(const Type& type, const void* object, std::string_view pointer);
 template <class T>
 std::optional<std::string> compact_at(const T& record, std::string_view pointer) {
-  return compact_at(type_of<T>, &record, pointer);
+  return compact_at(type_of<T>(), &record, pointer);
 }
 
 }  // namespace json

@@ -168,7 +168,7 @@ bool Reader<Source>::read(const Type& type, void* o) {
     case Shape::undescribed:
       break;
   }
-  used_too_early();
+  used_unfinished();
 }
 
 }  // namespace json

@@ -42,7 +42,7 @@ constexpr std::uint32_t offset_of(M T::*member) {
 template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m) {
   return {.key = key,
-          .type = &type_of<M>,
+          .type = table_of<M>(),
           .offset = offset_of(m),
           .required = !is_optional<M>,
           .text = std::same_as<M, std::string> || std::same_as<M, std::optional<std::string>>};
@@ -80,7 +80,7 @@ constexpr Field member(std::string_view key, M T::*m, Secret) {
 }
 template <class T, class M>
 constexpr Field flattened(M T::*m) {
-  return {.type = &type_of<M>, .offset = offset_of(m), .required = false, .part = make_type<M>};
+  return {.type = table_of<M>(), .offset = offset_of(m), .required = false, .part = true};
 }
 
 template <std::same_as<Field>... F>
@@ -93,8 +93,11 @@ constexpr RecordDescription<sizeof...(F)> variant_record(std::string_view name, 
 }
 template <class T, class... M>
 constexpr RecordDescription<sizeof...(M)> variant_tuple(std::string_view name, M T::*... members) {
-  return {
-      Type::Shape::tuple, "tuple variant", name, closed, {Field{.type = &type_of<M>, .offset = offset_of(members)}...}};
+  return {Type::Shape::tuple,
+          "tuple variant",
+          name,
+          closed,
+          {Field{.type = table_of<M>(), .offset = offset_of(members)}...}};
 }
 
 inline constexpr UnitDescription unit;
@@ -122,7 +125,7 @@ constexpr ChoiceDescription<sizeof...(N)> choice(std::string_view name, Tagging 
 
 template <class T, class M>
 constexpr WrappedDescription wrapped(M T::*m) {
-  return {&type_of<M>, offset_of(m)};
+  return {table_of<M>(), offset_of(m)};
 }
 
 template <class T>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <mutex>
 #include <numeric>
 #include <string>
 #include <vector>
@@ -54,7 +55,7 @@ bool flatten(std::span<const Field> fields, std::vector<Field>& flat) {
       flat.push_back(field);
       continue;
     }
-    const Type part = field.part();
+    const Type& part = *field.type;  // still undescribed where the part holds this record
     if (part.shape != Type::Shape::record || part.flat.list.empty()) return false;
     for (Field inner : part.flat.list) {
       inner.offset += field.offset;
@@ -65,6 +66,12 @@ bool flatten(std::span<const Field> fields, std::vector<Field>& flat) {
 }
 
 }  // namespace
+
+const Type& with_tables_locked(const Type* (*make)()) {
+  static constinit std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  return *make();
+}
 
 Type record_type(Type::Shape shape, std::string_view kind, std::string_view name, Unknown unknown,
                  std::span<Field> fields) {

@@ -1,5 +1,5 @@
-// What one type looks like on the wire: the table that the readers and writers walk. Tables are made once, before
-// main, from the descriptions (record.h) and never change; any thread may read them.
+// What one type looks like on the wire: the table that the readers and writers walk. Tables are made once,
+// from the descriptions (record.h) and never change; any thread may read them.
 // Every type costs one table and a handful of one-line functions, so that readers and writers are no templates.
 #pragma once
 
@@ -33,12 +33,12 @@ struct Field {
   std::string_view key;
   const Type* type = nullptr;
   std::uint32_t offset = 0;
-  bool required = true;      // the key must be there
-  bool defaulted = false;    // a short array may end before it
-  bool omitted = false;      // left out when absent
-  bool unwritten = false;    // read, never written
-  bool text = false;         // a std::string, there or absent
-  Type (*part)() = nullptr;  // of a flattened part, which has no key: makes a table like the one at `type`
+  bool required = true;    // the key must be there
+  bool defaulted = false;  // a short array may end before it
+  bool omitted = false;    // left out when absent
+  bool unwritten = false;  // read, never written
+  bool text = false;       // a std::string, there or absent
+  bool part = false;       // a flattened one, which has no key
 
   // Set when the record's table is made:
   std::string_view quoted;      // "key": with padding behind it, so that it can be copied and compared in blocks
@@ -59,7 +59,7 @@ using TakePair = void (*)(void* context, const void* key, const void* object);
 
 struct Type {
   enum class Shape : std::uint8_t {
-    undescribed,  // the table isn't made yet: JSON was used before main
+    undescribed,  // the table is in the making
     boolean,
     u8,
     u16,
@@ -154,6 +154,8 @@ struct Type {
 
   bool has_parts() const { return flat.list.data() != fields.list.data(); }
 };
+
+const Type& with_tables_locked(const Type* (*make)());
 
 Type record_type(Type::Shape shape, std::string_view kind, std::string_view name, Unknown unknown,
                  std::span<Field> fields);

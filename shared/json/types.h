@@ -28,9 +28,23 @@ struct As {};
 template <class T>
 Type make_type();
 
-// One table per type. Before main only its address may be used: tables name each other, and themselves.
+// For descriptions, which are read under `with_tables_locked`. Tables name each other, and themselves: the one that is
+// returned may still be in the making.
 template <class T>
-inline const Type type_of = make_type<T>();
+[[gnu::cold, gnu::noinline]] const Type* table_of() {
+  static constinit Type table;
+  static constinit bool is_begun = false;
+  if (!std::exchange(is_begun, true)) table = make_type<T>();
+  return &table;
+}
+
+// One table per type, made at its first use with all that it names: a record that a program never uses costs it
+// nothing.
+template <class T>
+const Type& type_of() {
+  static const Type& table = with_tables_locked(table_of<T>);
+  return table;
+}
 
 template <std::size_t N>
 struct RecordDescription {
@@ -127,7 +141,7 @@ consteval Type::Shape number_shape() {
 template <class T>
 Type optional() {
   return {.shape = Type::Shape::optional,
-          .inner = &type_of<typename T::value_type>,
+          .inner = table_of<typename T::value_type>(),
           .holder = {[](void* o) -> void* { return &object<T>(o).emplace(); },
                      [](const void* o) -> const void* { return object<T>(o) ? &*object<T>(o) : nullptr; },
                      [](void* o) { object<T>(o).reset(); }}};
@@ -147,7 +161,7 @@ template <class T>
 Type pointer() {
   using Element = std::remove_const_t<typename T::element_type>;
   return {.shape = Type::Shape::pointer,
-          .inner = &type_of<Element>,
+          .inner = table_of<Element>(),
           .holder = {[](void* o) -> void* {
                        auto fresh = make_fresh<Element>(object<T>(o));
                        Element* at = fresh.get();
@@ -161,7 +175,7 @@ Type pointer() {
 template <class T>
 Type list() {
   return {.shape = Type::Shape::list,
-          .inner = &type_of<typename T::value_type>,
+          .inner = table_of<typename T::value_type>(),
           .list = {[](void* o) -> void* { return &object<T>(o).emplace_back(); }, [](void* o) { object<T>(o).clear(); },
                    [](const void* o, std::size_t& size) -> const void* {
                      size = object<T>(o).size();
@@ -174,7 +188,7 @@ template <class T>
 Type set() {
   using Element = typename T::value_type;
   return {.shape = Type::Shape::set,
-          .inner = &type_of<Element>,
+          .inner = table_of<Element>(),
           .set = {[](void* o, void* context, Fill fill) {
                     Element element{};
                     if (!fill(context, &element)) return false;
@@ -192,8 +206,8 @@ Type map() {
   using Key = typename T::key_type;
   using Mapped = typename T::mapped_type;
   return {.shape = Type::Shape::map,
-          .inner = &type_of<Mapped>,
-          .key = &type_of<Key>,
+          .inner = table_of<Mapped>(),
+          .key = table_of<Key>(),
           .map = {[](void* o, void* context, Fill fill) -> void* {
                     Key key{};
                     if (!fill(context, &key)) return nullptr;
@@ -233,7 +247,7 @@ const Type* content_type() {
   if constexpr (std::is_empty_v<A> && !requires { describe(As<A>{}); }) {
     return nullptr;
   } else {
-    return &type_of<A>;
+    return table_of<A>();
   }
 }
 
@@ -291,7 +305,7 @@ Type described(const TextDescription<T>& d) {
 template <class T, class Wire>
 Type described(const ThroughDescription<T, Wire>& d) {
   return {.shape = Type::Shape::through,
-          .inner = &type_of<Wire>,
+          .inner = table_of<Wire>(),
           .through = {[](const Type& type, void* context, Fill fill, void* o, std::string& fault) {
                         Wire wire{};
                         if (!fill(context, &wire)) return false;

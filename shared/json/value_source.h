@@ -55,7 +55,7 @@ class ValueSource {
   }
   bool raw(std::string& text) {
     text.clear();
-    append(text, type_of<Value>, at_, {});
+    append(text, type_of<Value>(), at_, {});
     return true;
   }
 

@@ -9,8 +9,8 @@
 
 namespace json {
 
-void used_too_early() {
-  std::fputs("a JSON record was read or written before main\n", stderr);
+void used_unfinished() {
+  std::fputs("the table of a JSON record is unfinished\n", stderr);
   std::abort();
 }
 

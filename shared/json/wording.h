@@ -10,8 +10,8 @@
 
 namespace json {
 
-// A read or write while the tables aren't made yet, before main: ends the process.
-[[noreturn]] void used_too_early();
+// A table that was never finished, since memory ran out in its making: ends the process.
+[[noreturn]] void used_unfinished();
 
 namespace wording {
 

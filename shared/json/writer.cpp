@@ -39,7 +39,7 @@ std::string key_text(const Type& type, const void* o) {
     case Type::Shape::names:
       return std::string(variant_name(type, o));
     default:
-      used_too_early();
+      used_unfinished();
   }
 }
 
@@ -150,7 +150,7 @@ void Writer::raw(std::string_view text) {
   if (format_.pretty || format_.sorted) {
     Value value;
     Error error;
-    read_text(text, type_of<Value>, &value, error);
+    read_text(text, type_of<Value>(), &value, error);
     return write(value);
   }
   // Without the white space between the tokens.
@@ -237,7 +237,7 @@ void Writer::write(const Type& type, const void* o) {
     case Shape::undescribed:
       break;
   }
-  used_too_early();
+  used_unfinished();
 }
 
 void Writer::write(const Value& value) {
