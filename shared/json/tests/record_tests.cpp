@@ -117,6 +117,33 @@ TEST(Flattened, ARecordStandsBesideTheOtherMembers) {
   });
 }
 
+// Whichever of the two is used first, the other's table is made while its own is not finished.
+template <int>
+struct Node;
+template <int first>
+struct Children {
+  std::vector<Node<first>> nodes;
+};
+template <int first>
+struct Node {
+  int id = 0;
+  Children<first> children;
+};
+template <int first>
+constexpr auto describe(As<Children<first>>) {
+  return record("Children", closed, member("nodes", &Children<first>::nodes));
+}
+template <int first>
+constexpr auto describe(As<Node<first>>) {
+  return record("Node", closed, member("id", &Node<first>::id), flattened(&Node<first>::children));
+}
+
+TEST(Flattened, APartMayHoldItsRecord) {
+  expect_from_text<Children<0>>({{R"({"nodes":[{"nodes":[],"id":2}]})", R"({"nodes":[{"id":2,"nodes":[]}]})"}});
+  expect_from_text<Node<1>>(
+      {{R"({"nodes":[{"nodes":[],"id":2}],"id":1})", R"({"id":1,"nodes":[{"id":2,"nodes":[]}]})"}});
+}
+
 struct Suberror {
   std::string reason;
   Object extra;
