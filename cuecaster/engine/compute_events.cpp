@@ -9,6 +9,7 @@
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
 #include "base/file_descriptor.h"
+#include "base/text.h"
 
 namespace cuecaster::engine {
 
@@ -17,16 +18,6 @@ namespace log = audio_common::log;
 namespace {
 
 constexpr std::string_view log_target = "cuecaster::cuecaster_context";
-
-std::vector<std::string> split_ids(std::string_view text) {
-  std::vector<std::string> ids;
-  for (;;) {
-    const std::size_t comma = text.find(',');
-    ids.emplace_back(text.substr(0, comma));
-    if (comma == std::string_view::npos) return ids;
-    text.remove_prefix(comma + 1);
-  }
-}
 
 std::expected<Date, ApiError> parse_day(const std::string& text, Date today) {
   if (text == "today") return today;
@@ -53,7 +44,7 @@ std::expected<std::vector<model::IntermediateEvent>, ApiError> compute_events(co
                                                                               bool strict) {
   const auto first = parse_day(query.date, today);
   if (!first) return std::unexpected(first.error());
-  const std::vector<std::string> ids = split_ids(query.schedule_ids);
+  const auto ids = base::split(query.schedule_ids, ',');
   if (query.days < 1 || query.days > 31) {
     return std::unexpected(audio_common::integer_out_of_range_error("number_of_days", query.days, 1, 31));
   }
@@ -64,7 +55,8 @@ std::expected<std::vector<model::IntermediateEvent>, ApiError> compute_events(co
 
   model::ComputeContext context(configuration);
   std::vector<model::IntermediateEvent> events;
-  for (const std::string& id : ids) {
+  for (const std::string_view piece : ids) {
+    const std::string id(piece);
     for (std::uint32_t day = 0; day < query.days; ++day) {
       const auto computed = context.compute_schedule_events(*first + std::chrono::days(day), id, events, true, true);
       if (computed) continue;

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
+#include "audio_common/tests/manual_clock.h"
 #include "dovedez/client/loader.h"
 #include "dovedez/protocol/messages.h"
 

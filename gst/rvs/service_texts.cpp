@@ -7,11 +7,9 @@
 
 namespace gst::rvs {
 
-using glib_support::log_info, glib_support::Result, glib_support::Variant;
+using glib_support::DateTime, glib_support::log_info, glib_support::Result, glib_support::Variant;
 
 namespace {
-
-using DateTime = base::Owned<GDateTime, g_date_time_unref>;
 
 std::unexpected<glib_support::Error> not_converted(const char* why) {
   return std::unexpected(glib_support::Error{G_CONVERT_ERROR, G_CONVERT_ERROR_FAILED, why});

@@ -1,6 +1,6 @@
 #include "recorder/takebox_av/option_texts.h"
 
-#include <ranges>
+#include "base/text.h"
 
 namespace recorder {
 
@@ -17,8 +17,7 @@ std::string without_characters(std::string text, std::string_view characters) {
 
 StreamOptions split_options(std::string_view text) {
   StreamOptions options;
-  for (const auto range : std::views::split(text, '&')) {
-    const std::string_view part(range.begin(), range.end());
+  for (const std::string_view part : base::split(text, '&')) {
     const std::size_t equals = part.find('=');
     if (equals != part.npos) options[std::string(part.substr(0, equals))] = part.substr(equals + 1);
   }

@@ -2,14 +2,13 @@
 #pragma once
 
 #include <cstdint>
-#include <glib.h>
 #include <string>
 
-#include "base/owned.h"
+#include "glib_support/handles.h"
 
 namespace recorder {
 
-using DateTime = base::Owned<GDateTime, g_date_time_unref>;
+using glib_support::DateTime;
 
 DateTime date_time_of(std::int64_t instant);  // beyond the years 1 to 9999, the nearest that there is
 std::int64_t instant_of(GDateTime* time);

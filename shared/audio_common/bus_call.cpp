@@ -4,6 +4,8 @@
 #include <fmt/format.h>
 #include <memory>
 
+#include "base/owned.h"
+
 namespace audio_common {
 
 namespace {
@@ -26,15 +28,12 @@ class Error {
   DBusError error_;
 };
 
-struct Close {
-  void operator()(DBusConnection* connection) const {
-    ::dbus_connection_close(connection);
-    ::dbus_connection_unref(connection);
-  }
-  void operator()(DBusMessage* message) const { ::dbus_message_unref(message); }
-};
-using Connection = std::unique_ptr<DBusConnection, Close>;
-using Message = std::unique_ptr<DBusMessage, Close>;
+void close_connection(DBusConnection* connection) {
+  ::dbus_connection_close(connection);
+  ::dbus_connection_unref(connection);
+}
+using Connection = base::Owned<DBusConnection, close_connection>;
+using Message = base::Owned<DBusMessage, ::dbus_message_unref>;
 
 // The bus library ends the process when it is handed a malformed name or text: they are checked before.
 bool is_valid(const BusCall& call) {

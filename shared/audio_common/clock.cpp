@@ -22,29 +22,4 @@ Clock& system_clock() {
   return clock;
 }
 
-Task<> ManualClock::sleep_until(Steady time) {
-  Wakeup due(executor_);
-  co_await wait_until(time, due);
-  if (time > steady_) throw boost::system::system_error(asio::error::operation_aborted);
-}
-
-Task<> ManualClock::wait_until(Steady time, Wakeup& wakeup) {
-  if (time <= steady_) co_return;
-  const auto place = sleepers_.emplace(time, &wakeup);
-  co_await wakeup.wait();
-  sleepers_.erase(place);
-}
-
-void ManualClock::advance(std::chrono::nanoseconds duration) {
-  steady_ += duration;
-  wall_ += std::chrono::duration_cast<Wall::duration>(duration);
-  for (auto sleeper = sleepers_.begin(); sleeper != sleepers_.end() && sleeper->first <= steady_; ++sleeper)
-    sleeper->second->notify_all();
-}
-
-std::optional<Clock::Steady> ManualClock::next_due() const {
-  if (sleepers_.empty() || sleepers_.begin()->first == Steady::max()) return std::nullopt;
-  return sleepers_.begin()->first;
-}
-
 }  // namespace audio_common

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <map>
-#include <optional>
 
 #include "audio_common/task.h"
 
@@ -25,27 +23,5 @@ class Clock {
 
 // The machine's clocks.
 Clock& system_clock();
-
-// A clock that a test moves. Sleepers wake in the order of their times, but only when the loop runs
-// again: to see what happens in between, advance in steps.
-class ManualClock final : public Clock {
- public:
-  ManualClock(asio::any_io_executor executor, Wall wall) : executor_(std::move(executor)), wall_(wall) {}
-  Steady steady() const override { return steady_; }
-  Wall wall() const override { return wall_; }
-  Task<> sleep_until(Steady time) override;
-  Task<> wait_until(Steady time, Wakeup& wakeup) override;
-
-  void advance(std::chrono::nanoseconds duration);
-  void set_wall(Wall wall) { wall_ = wall; }  // the device's time jumps
-  // When the next sleeper is due; empty when nobody sleeps.
-  std::optional<Steady> next_due() const;
-
- private:
-  asio::any_io_executor executor_;
-  std::multimap<Steady, Wakeup*> sleepers_;
-  Steady steady_{std::chrono::hours(1)};
-  Wall wall_;
-};
 
 }  // namespace audio_common

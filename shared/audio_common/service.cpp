@@ -1,7 +1,6 @@
 #include "audio_common/service.h"
 
 #include <cerrno>
-#include <charconv>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
@@ -13,6 +12,7 @@
 
 #include "audio_common/datagram.h"
 #include "audio_common/logging.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -20,14 +20,9 @@ namespace {
 
 constexpr std::string_view log_target = "audio_common::sd_notify";
 
-template <class Number>
-std::optional<Number> parse_decimal(const char* text) {
-  if (!text) return std::nullopt;
-  Number number{};
-  const char* end = text + std::strlen(text);
-  const auto [stop, error] = std::from_chars(text, end, number);
-  if (error != std::errc() || stop != end) return std::nullopt;
-  return number;
+std::optional<std::uint32_t> number_in_environment(const char* name) {
+  const char* const text = std::getenv(name);
+  return text ? base::whole_number<std::uint32_t>(text) : std::nullopt;
 }
 
 void notify(const std::string& socket, std::string_view text) {
@@ -82,7 +77,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
   }
   std::chrono::microseconds timeout{0};
   if (environment.watchdog_usec) {
-    const auto number = parse_decimal<std::uint64_t>(environment.watchdog_usec->c_str());
+    const auto number = base::whole_number<std::uint64_t>(*environment.watchdog_usec);
     if (!number) fatal(fmt::format("WATCHDOG_USEC is no number: {}", *environment.watchdog_usec));
     // Whatever is longer than a century is a watchdog that never bites.
     timeout = std::chrono::microseconds(std::min<std::uint64_t>(*number, 100ull * 365 * 86400 * 1'000'000));
@@ -101,8 +96,8 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
 
 base::FileDescriptor systemd_listener(std::string_view path) {
   constexpr int first_passed = 3;
-  if (parse_decimal<std::uint32_t>(std::getenv("LISTEN_PID")) != std::uint32_t(::getpid())) return {};
-  const auto count = parse_decimal<std::uint32_t>(std::getenv("LISTEN_FDS"));
+  if (number_in_environment("LISTEN_PID") != std::uint32_t(::getpid())) return {};
+  const auto count = number_in_environment("LISTEN_FDS");
   if (!count || *count > std::uint32_t(INT32_MAX - first_passed)) return {};
 
   for (int fd = first_passed; fd < first_passed + int(*count); ++fd) {

@@ -4,6 +4,8 @@
 #include <charconv>
 #include <limits>
 
+#include "base/text.h"
+
 namespace audio_common {
 
 namespace {
@@ -45,14 +47,13 @@ class RuleReader {
   }
   // "CET" or "<+0330>"
   bool name() {
-    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
     std::size_t length = 0;
     if (skip('<')) {
       length = rest_.find('>');
       if (length == rest_.npos) return false;
       rest_.remove_prefix(length + 1);
     } else {
-      while (length < rest_.size() && is_letter(rest_[length])) ++length;
+      while (length < rest_.size() && base::is_letter(rest_[length])) ++length;
       rest_.remove_prefix(length);
     }
     return length >= 3;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "audio_common/url_host.h"
+#include "base/text.h"
 
 namespace audio_common {
 
@@ -31,10 +32,6 @@ constexpr std::string_view special_query_set = " \"#<>'";
 constexpr std::string_view path_set = " \"#<>?`{}";
 constexpr std::string_view user_set = " \"#<>?`{}/:;=@[\\]^|";
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-
 std::string cleaned(std::string_view text) {
   const auto is_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
   while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
@@ -48,7 +45,8 @@ std::string cleaned(std::string_view text) {
 int dots(std::string_view segment) {
   int count = 0;
   while (!segment.empty()) {
-    const bool escaped = segment.size() >= 3 && segment[0] == '%' && segment[1] == '2' && lower(segment[2]) == 'e';
+    const bool escaped =
+        segment.size() >= 3 && segment[0] == '%' && segment[1] == '2' && base::lower_case(segment[2]) == 'e';
     if (!escaped && segment[0] != '.') return 0;
     segment.remove_prefix(escaped ? 3 : 1);
     ++count;
@@ -71,8 +69,6 @@ constexpr std::string_view fault_names[] = {
     "InvalidIpv6Address",
     "InvalidDomainCharacter",
     "RelativeUrlWithoutBase",
-    "RelativeUrlWithCannotBeABaseBase",
-    "SetHostOnCannotBeABaseUrl",
     "Overflow",
 };
 
@@ -83,8 +79,6 @@ class UrlParser {
  public:
   using Step = std::expected<void, UrlFault>;
 
-  explicit UrlParser(const Url* base) : base_(base) {}
-
   std::expected<Url, UrlFault> parse(std::string_view text) {
     // Escaping makes a text three times as long at most, and places are kept in 32 bits.
     if (text.size() > UINT32_MAX / 4) return Fault(UrlFault::Overflow);
@@ -94,7 +88,8 @@ class UrlParser {
       fragment_ = percent_encode(rest.substr(hash + 1), fragment_set);
       rest = rest.substr(0, hash);
     }
-    const Step done = take_scheme(rest) ? after_scheme(rest) : relative(rest);
+    if (!take_scheme(rest)) return Fault(UrlFault::RelativeUrlWithoutBase);
+    const Step done = after_scheme(rest);
     if (!done) return Fault(done.error());
     return put_together();
   }
@@ -102,18 +97,14 @@ class UrlParser {
  private:
   bool take_scheme(std::string_view& rest) {
     const auto colon = rest.find(':');
-    if (colon == rest.npos || colon == 0 || !is_letter(rest[0])) return false;
+    if (colon == rest.npos || colon == 0 || !base::is_letter(rest[0])) return false;
     const auto name = rest.substr(0, colon);
     for (const char c : name)
-      if (!is_letter(c) && !is_digit(c) && c != '+' && c != '-' && c != '.') return false;
-    set_scheme(name);
+      if (!base::is_letter_or_digit(c) && c != '+' && c != '-' && c != '.') return false;
+    scheme_ = base::lower_case(name);
+    special_ = find_special(scheme_);
     rest.remove_prefix(colon + 1);
     return true;
-  }
-  void set_scheme(std::string_view name) {
-    scheme_.resize(name.size());
-    std::ranges::transform(name, scheme_.begin(), lower);
-    special_ = find_special(scheme_);
   }
   bool is_slash(char c) const { return c == '/' || (special_ && c == '\\'); }
   bool has_two_slashes(std::string_view rest) const {
@@ -123,7 +114,6 @@ class UrlParser {
   Step after_scheme(std::string_view rest) {
     if (scheme_ == "file") return file(rest);
     if (special_) {
-      if (base_ && base_->scheme() == scheme_ && !rest.starts_with("//")) return relative(rest);
       while (!rest.empty() && is_slash(rest[0])) rest.remove_prefix(1);
       return authority(rest);
     }
@@ -143,47 +133,7 @@ class UrlParser {
       return path_and_query(rest);
     }
     host_ = "";
-    if (base_ && base_->scheme() == "file" && !(rest.size() && is_slash(rest[0]))) return relative_path(rest);
     return path_and_query(rest);
-  }
-
-  Step relative(std::string_view rest) {
-    if (!base_) return Fault(UrlFault::RelativeUrlWithoutBase);
-    if (base_->opaque_path_) {
-      if (!rest.empty() || !fragment_) return Fault(UrlFault::RelativeUrlWithCannotBeABaseBase);
-      set_scheme(base_->scheme());
-      opaque_path_ = std::string(base_->path());
-      copy_query();
-      return {};
-    }
-    set_scheme(base_->scheme());
-    if (scheme_ == "file" && has_two_slashes(rest)) return file(rest);
-    if (has_two_slashes(rest)) {
-      rest.remove_prefix(2);
-      while (special_ && !rest.empty() && is_slash(rest[0])) rest.remove_prefix(1);
-      return authority(rest);
-    }
-    if (base_->has_authority_) {
-      user_info_ = base_->part(base_->user_begin_, base_->password_end_);
-      host_ = std::string(base_->host());
-      port_ = base_->port_;
-    }
-    if (!rest.empty() && is_slash(rest[0])) return path_and_query(rest);
-    return relative_path(rest);
-  }
-  Step relative_path(std::string_view rest) {
-    std::string_view before = base_->path();
-    while (!before.empty()) {
-      before.remove_prefix(1);
-      segments_.emplace_back(take_until(before, "/"));
-    }
-    if (rest.empty()) copy_query();
-    if (rest.empty() || rest[0] == '?') return query(rest);
-    if (!segments_.empty()) segments_.pop_back();
-    return path(rest);
-  }
-  void copy_query() {
-    if (base_->query_end_ > base_->path_end_) query_ = std::string(base_->query());
   }
 
   Step authority(std::string_view rest) {
@@ -214,7 +164,7 @@ class UrlParser {
   Step port(std::string_view digits) {
     std::uint32_t value = 0;
     for (const char c : digits) {
-      if (!is_digit(c)) return Fault(UrlFault::InvalidPort);
+      if (!base::is_digit(c)) return Fault(UrlFault::InvalidPort);
       value = value * 10 + (c - '0');
       if (value > UINT16_MAX) return Fault(UrlFault::InvalidPort);
     }
@@ -257,32 +207,22 @@ class UrlParser {
     out = scheme_;
     url.scheme_end_ = here();
     out += ':';
-    url.has_authority_ = host_.has_value();
     if (host_) out += "//";
     url.user_begin_ = here();
     out += user_info_;
-    url.user_end_ = url.user_begin_ + std::uint32_t(std::min(user_info_.find(':'), user_info_.size()));
-    url.password_end_ = here();
     if (!user_info_.empty()) out += '@';
     url.host_begin_ = here();
     if (host_) out += *host_;
-    url.host_end_ = here();
     if (port_) out += ":" + std::to_string(*port_);
-    url.port_ = port_;
     // Without it, the path would read as a host.
     if (!host_ && !opaque_path_ && segments_.size() > 1 && segments_[0].empty()) out += "/.";
-    url.path_begin_ = here();
     if (opaque_path_) out += *opaque_path_;
     for (const std::string& segment : segments_) out += "/" + segment;
-    url.opaque_path_ = opaque_path_.has_value();
-    url.path_end_ = here();
     if (query_) out += "?" + *query_;
-    url.query_end_ = here();
     if (fragment_) out += "#" + *fragment_;
     return url;
   }
 
-  const Url* base_;
   std::string scheme_;
   const Scheme* special_ = nullptr;
   std::string user_info_;  // "user:password", escaped
@@ -295,24 +235,9 @@ class UrlParser {
 
 std::string_view name(UrlFault fault) { return fault_names[int(fault)]; }
 
-std::expected<Url, UrlFault> Url::parse(std::string_view text) { return UrlParser(nullptr).parse(text); }
-std::expected<Url, UrlFault> Url::join(std::string_view reference) const { return UrlParser(this).parse(reference); }
+std::expected<Url, UrlFault> Url::parse(std::string_view text) { return UrlParser().parse(text); }
 
 std::string Url::text_without_credentials() const { return text_.substr(0, user_begin_) + text_.substr(host_begin_); }
-
-std::string Url::username() const { return percent_decode(part(user_begin_, user_end_)); }
-std::string Url::password() const {
-  return user_end_ == password_end_ ? "" : percent_decode(part(user_end_ + 1, password_end_));
-}
-
-std::uint16_t Url::port_or_default() const {
-  const Scheme* special = find_special(scheme());
-  return port_.value_or(special ? special->port : 0);
-}
-
-std::string_view Url::query() const {
-  return query_end_ == path_end_ ? std::string_view() : part(path_end_ + 1, query_end_);
-}
 
 std::expected<Url, std::string> read_url(std::string_view text) {
   auto url = Url::parse(text);

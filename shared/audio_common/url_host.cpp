@@ -10,6 +10,9 @@
 #include <optional>
 #include <vector>
 
+#include "base/owned.h"
+#include "base/text.h"
+
 namespace audio_common {
 
 namespace {
@@ -75,19 +78,13 @@ std::optional<std::uint64_t> parse_ipv4_number(std::string_view text) {
 }
 
 std::vector<std::string_view> split_at_dots(std::string_view domain) {
-  std::vector<std::string_view> parts;
-  for (;;) {
-    const auto dot = domain.find('.');
-    parts.push_back(domain.substr(0, dot));
-    if (dot == domain.npos) break;
-    domain.remove_prefix(dot + 1);
-  }
+  auto parts = base::split(domain, '.');
   if (parts.size() > 1 && parts.back().empty()) parts.pop_back();
   return parts;
 }
 
 bool ends_in_number(std::string_view last_part) {
-  const bool digits = std::ranges::all_of(last_part, [](char c) { return c >= '0' && c <= '9'; });
+  const bool digits = std::ranges::all_of(last_part, base::is_digit);
   return !last_part.empty() && (digits || parse_ipv4_number(last_part));
 }
 
@@ -106,16 +103,14 @@ Host parse_ipv4(const std::vector<std::string_view>& parts) {
 }
 
 Host domain_to_ascii(std::string domain) {
-  std::string lower = domain;
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 32;
+  const std::string lower = base::lower_case(domain);
   const bool plain = std::ranges::all_of(lower, [](unsigned char c) { return c < 0x80; });
   if (plain && !lower.starts_with("xn--") && lower.find(".xn--") == lower.npos) return lower;
   char* ascii = nullptr;
   if (domain.find('\0') != domain.npos) return Fault(UrlFault::InvalidDomainCharacter);
   if (::idn2_to_ascii_8z(domain.c_str(), &ascii, IDN2_NFC_INPUT | IDN2_NONTRANSITIONAL) != IDN2_OK)
     return Fault(UrlFault::IdnaError);
-  const std::unique_ptr<char, decltype(&::idn2_free)> owned(ascii, ::idn2_free);
+  const base::Owned<char, ::idn2_free> owned(ascii);
   return std::string(ascii);
 }
 

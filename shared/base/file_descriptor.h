@@ -12,7 +12,7 @@ class FileDescriptor {
   explicit FileDescriptor(int fd) : fd_(fd) {}
   FileDescriptor(FileDescriptor&& other) noexcept : fd_(other.release()) {}
   FileDescriptor& operator=(FileDescriptor&& other) noexcept {
-    std::swap(fd_, other.fd_);
+    const FileDescriptor former(std::exchange(fd_, other.release()));
     return *this;
   }
   ~FileDescriptor() {

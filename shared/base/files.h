@@ -41,8 +41,8 @@ Snapshot next_snapshot();
 
 // Replaces the file: after a crash or power cut it holds the old or the new content, whole. Owner,
 // group and mode stay. Writers of one path take turns; a content older than what was written by this
-// process is passed over as success, since what is there already includes it. After an error the old
-// file is in place, and the same snapshot may be tried again.
+// process is passed over as success, since what is there already includes it. After an error the file
+// is whole, but the new one may be in place and not yet durable; the same snapshot may be tried again.
 std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content,
                                                   Snapshot snapshot = next_snapshot());
 

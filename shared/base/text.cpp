@@ -1,5 +1,6 @@
 #include "base/text.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace base {
@@ -36,6 +37,22 @@ std::string_view trimmed(std::string_view text) {
   const auto begin = text.find_first_not_of(white);
   if (begin == text.npos) return {};
   return text.substr(begin, text.find_last_not_of(white) - begin + 1);
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+  std::vector<std::string_view> pieces(std::ranges::count(text, separator) + 1);
+  for (std::string_view& piece : pieces) piece = take_until(separator, text);
+  return pieces;
+}
+
+std::string lower_case(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower) c = lower_case(c);
+  return lower;
+}
+
+bool equals_ignoring_case(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, [](char x, char y) { return lower_case(x) == lower_case(y); });
 }
 
 }  // namespace base

@@ -20,9 +20,8 @@ Object<T> share(T* object) {
 using Text = base::Owned<char, g_free>;
 using Texts = base::Owned<char*, g_strfreev>;
 using Bytes = base::Owned<GBytes, g_bytes_unref>;
+using DateTime = base::Owned<GDateTime, g_date_time_unref>;
 using HashTable = base::Owned<GHashTable, g_hash_table_unref>;
-using KeyFile = base::Owned<GKeyFile, g_key_file_unref>;
-using MainContext = base::Owned<GMainContext, g_main_context_unref>;
 using MainLoop = base::Owned<GMainLoop, g_main_loop_unref>;
 using PtrArray = base::Owned<GPtrArray, g_ptr_array_unref>;
 using Variant = base::Owned<GVariant, g_variant_unref>;

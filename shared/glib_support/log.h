@@ -34,9 +34,5 @@ template <class... T>
 void log_info(fmt::format_string<T...> format, T&&... values) {
   log_line(G_LOG_LEVEL_INFO, format, fmt::make_format_args(values...));
 }
-template <class... T>
-void log_debug(fmt::format_string<T...> format, T&&... values) {
-  log_line(G_LOG_LEVEL_DEBUG, format, fmt::make_format_args(values...));
-}
 
 }  // namespace glib_support

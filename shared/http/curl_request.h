@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "base/owned.h"
 #include "http/client.h"
 
 namespace http {
@@ -14,25 +15,21 @@ class CurlRequest {
  public:
   explicit CurlRequest(Outbound request);
   CurlRequest(const CurlRequest&) = delete;
-  ~CurlRequest() { curl_easy_cleanup(easy_); }
 
   // To be called once, first. The result is a text about what no request can be made of.
   std::optional<std::string> prepare();
 
-  CURL* handle() const { return easy_; }
+  CURL* handle() const { return easy_.get(); }
   bool follows_redirects() const { return request_.unix_socket.empty(); }
   std::string error_text(CURLcode fault) const;  // without passwords
 
   template <class Value>
   void set(CURLoption option, Value value) {
-    curl_easy_setopt(easy_, option, value);
+    curl_easy_setopt(handle(), option, value);
   }
 
  private:
-  struct ListDeleter {
-    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-  };
-  using List = std::unique_ptr<curl_slist, ListDeleter>;
+  using List = base::Owned<curl_slist, curl_slist_free_all>;
   static void append(List& list, const std::string& text);
 
   std::optional<std::string> set_target();
@@ -43,9 +40,9 @@ class CurlRequest {
   void set_authorities();
 
   Outbound request_;
-  CURL* easy_;
   List header_lines_, other_status_lines_;
   char error_text_[CURL_ERROR_SIZE] = "";
+  base::Owned<CURL, curl_easy_cleanup> easy_;  // ends before what its options point to
 };
 
 }  // namespace http

@@ -4,11 +4,11 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <limits>
-#include <ranges>
 #include <sys/stat.h>
 
 #include "audio_common/options.h"
 #include "audio_common/url.h"
+#include "base/text.h"
 #include "http/date.h"
 
 namespace http {
@@ -110,8 +110,7 @@ bool is_directory(const std::string& path) {
 
 bool is_safe(std::string_view decoded_path) {
   if (decoded_path.find('\0') != std::string_view::npos) return false;
-  for (const auto segment : std::views::split(decoded_path, '/')) {
-    const std::string_view name(segment.begin(), segment.end());
+  for (const std::string_view name : base::split(decoded_path, '/')) {
     if (name.starts_with("..") || name.find('\\') != std::string_view::npos) return false;
   }
   return true;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace http {
 
 namespace {
-
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 bool is_token(std::string_view text) {
   const auto is_token_character = [](char c) {
@@ -19,12 +19,6 @@ std::string_view trim(std::string_view text) {
   const auto begin = text.find_first_not_of(" \t");
   if (begin == std::string_view::npos) return {};
   return text.substr(begin, text.find_last_not_of(" \t") - begin + 1);
-}
-
-std::string lower_case(std::string_view text) {
-  std::string result(text);
-  std::ranges::transform(result, result.begin(), lower);
-  return result;
 }
 
 // Where the parameter that starts here ends: at the next ";" outside quotes.
@@ -55,27 +49,18 @@ std::string unquote(std::string_view text) {
 
 }  // namespace
 
-bool equals_ignoring_case(std::string_view a, std::string_view b) { return std::ranges::equal(a, b, {}, lower, lower); }
-
-std::string_view take_until(char separator, std::string_view& text) {
-  const std::size_t end = std::min(text.find(separator), text.size());
-  const std::string_view taken = text.substr(0, end);
-  text.remove_prefix(std::min(end + 1, text.size()));
-  return taken;
-}
-
 bool is_field(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
 }
 
 std::optional<std::string_view> Headers::find(std::string_view name) const {
   for (const auto& [key, value] : fields_)
-    if (equals_ignoring_case(key, name)) return value;
+    if (base::equals_ignoring_case(key, name)) return value;
   return std::nullopt;
 }
 
 void Headers::set(std::string name, std::string value) {
-  std::erase_if(fields_, [&](const Field& field) { return equals_ignoring_case(field.first, name); });
+  std::erase_if(fields_, [&](const Field& field) { return base::equals_ignoring_case(field.first, name); });
   add(std::move(name), std::move(value));
 }
 
@@ -87,12 +72,12 @@ bool Headers::add_line(std::string_view line) {
 }
 
 std::optional<MediaType> MediaType::parse(std::string_view text) {
-  const std::string_view essence = trim(take_until(';', text));
+  const std::string_view essence = trim(base::take_until(';', text));
   const std::size_t slash = essence.find('/');
   if (slash == std::string_view::npos) return std::nullopt;
   const std::string_view type = essence.substr(0, slash), subtype = essence.substr(slash + 1);
   if (!is_token(type) || !is_token(subtype)) return std::nullopt;
-  return MediaType{lower_case(type), lower_case(subtype)};
+  return MediaType{base::lower_case(type), base::lower_case(subtype)};
 }
 
 std::optional<std::string> header_parameter(std::string_view value, std::string_view name) {
@@ -104,7 +89,7 @@ std::optional<std::string> header_parameter(std::string_view value, std::string_
     value.remove_prefix(end);
     const std::size_t equals = parameter.find('=');
     if (equals == std::string_view::npos) continue;
-    if (equals_ignoring_case(trim(parameter.substr(0, equals)), name))
+    if (base::equals_ignoring_case(trim(parameter.substr(0, equals)), name))
       return unquote(trim(parameter.substr(equals + 1)));
   }
   return std::nullopt;

@@ -32,12 +32,6 @@ class Headers {
   std::vector<Field> fields_;
 };
 
-// ASCII letters only, as header names, media types and schemes are compared.
-bool equals_ignoring_case(std::string_view a, std::string_view b);
-
-// Takes what stands before the next separator off the text, and the separator with it.
-std::string_view take_until(char separator, std::string_view& text);
-
 // Whether the text can stand in a header without ending it.
 bool is_field(std::string_view text);
 

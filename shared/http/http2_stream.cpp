@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/text.h"
 #include "http/date.h"
 #include "json/utf8.h"
 
@@ -41,7 +42,7 @@ void Http2Stream::on_header(std::string_view name, std::string_view value) {
   } else if (name == ":authority") {
     request_.headers.add("host", std::string(value));
   } else if (!name.starts_with(':')) {
-    waits_for_continue_ |= name == "expect" && equals_ignoring_case(value, "100-continue");
+    waits_for_continue_ |= name == "expect" && base::equals_ignoring_case(value, "100-continue");
     request_.headers.add(std::string(name), std::string(value));
   }
 }

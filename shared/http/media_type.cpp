@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "http/file_reply.h"
 
 namespace http {
@@ -84,7 +85,7 @@ std::string media_type_of(std::string_view file_name) {
   if (dot != std::string_view::npos && file_name[dot] == '.') {
     const std::string_view extension = file_name.substr(dot + 1);
     for (const auto& [name, type] : types)
-      if (equals_ignoring_case(name, extension)) return std::string(type);
+      if (base::equals_ignoring_case(name, extension)) return std::string(type);
   }
   return "application/octet-stream";
 }

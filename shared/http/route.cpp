@@ -2,6 +2,8 @@
 
 #include <optional>
 
+#include "base/text.h"
+
 namespace http {
 
 namespace {
@@ -11,12 +13,12 @@ std::optional<std::vector<std::string_view>> match(std::string_view pattern, std
   std::vector<std::string_view> parameters;
   if (path.starts_with('/')) path.remove_prefix(1);
   while (!pattern.empty()) {
-    const std::string_view wanted = take_until('/', pattern);
+    const std::string_view wanted = base::take_until('/', pattern);
     if (wanted == "**") {
       parameters.push_back(path);
       return parameters;
     }
-    const std::string_view segment = take_until('/', path);
+    const std::string_view segment = base::take_until('/', path);
     if (wanted == "{}" && !segment.empty())
       parameters.push_back(segment);
     else if (wanted != segment)
@@ -29,7 +31,7 @@ std::optional<std::vector<std::string_view>> match(std::string_view pattern, std
 bool allows(std::string_view methods, std::string_view method) {
   if (methods == "*") return true;
   while (!methods.empty())
-    if (take_until(' ', methods) == method) return true;
+    if (base::take_until(' ', methods) == method) return true;
   return false;
 }
 

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include "base/text.h"
+
 namespace http {
 
 namespace {
@@ -19,7 +21,7 @@ std::string_view without_origin(std::string_view target) {
 
 void set_target(Request& request, std::string_view target) {
   target = without_origin(target);
-  request.path = take_until('?', target);
+  request.path = base::take_until('?', target);
   request.query = target;
 }
 

@@ -2,7 +2,6 @@
 // audio_common::percent_decode.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -10,8 +9,5 @@ namespace http {
 
 // Every byte that is no ASCII letter or digit becomes "%" and two upper-case digits.
 std::string percent_encode(std::string_view text);
-
-// The decoded value of the first `name=value` pair of a query string ("+" is a blank); empty for a bare name.
-std::optional<std::string> query_value(std::string_view query, std::string_view name);
 
 }  // namespace http

@@ -4,6 +4,7 @@
 #include <boost/asio/buffer.hpp>
 #include <boost/beast/websocket.hpp>
 
+#include "base/text.h"
 #include "http/beast_websocket.h"
 
 namespace http {
@@ -62,10 +63,7 @@ class BeastWebSocket final : public WebSocket {
 
 bool has_token(std::string_view list, std::string_view token) {
   while (!list.empty()) {
-    std::string_view item = take_until(',', list);
-    while (item.starts_with(' ')) item.remove_prefix(1);
-    while (item.ends_with(' ')) item.remove_suffix(1);
-    if (equals_ignoring_case(item, token)) return true;
+    if (base::equals_ignoring_case(base::trimmed(base::take_until(',', list)), token)) return true;
   }
   return false;
 }
@@ -77,7 +75,7 @@ std::optional<Refusal> upgrade_refusal(const Request& request) {
   for (const auto& [name, wanted] : {std::pair("upgrade", "websocket"), std::pair("sec-websocket-version", "13")}) {
     const auto value = request.header(name);
     if (!value) return value.error();
-    if (!equals_ignoring_case(*value, wanted)) return Refusal(Rejection::Kind::invalid_header, name);
+    if (!base::equals_ignoring_case(*value, wanted)) return Refusal(Rejection::Kind::invalid_header, name);
   }
   const auto key = request.header("sec-websocket-key");
   if (!key) return key.error();

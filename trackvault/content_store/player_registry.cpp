@@ -4,6 +4,7 @@
 
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
+#include "base/text.h"
 #include "trackvault/tk_shared/content_error.h"
 
 namespace trackvault::content_store {
@@ -22,10 +23,7 @@ constexpr std::uint32_t web_radio_priority = 3;
 
 // What the audio routing service takes as the name of a source.
 bool is_source_name(std::string_view id) {
-  const auto is_letter_or_digit = [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-  };
-  return !id.empty() && id.size() <= 30 && std::ranges::all_of(id, is_letter_or_digit);
+  return !id.empty() && id.size() <= 30 && std::ranges::all_of(id, base::is_letter_or_digit);
 }
 
 std::map<Uuid, SchedulingReason> activities_of(const PlayerStates& states) {

@@ -1,8 +1,7 @@
 #include "trackvault/player/http_web_radio_fetch.h"
 
-#include <charconv>
-
 #include "audio_common/logging.h"
+#include "base/text.h"
 #include "http/retry.h"
 #include "trackvault/player/m3upls.h"
 
@@ -20,10 +19,7 @@ constexpr const char* log_target = "tk_player::http_web_radio_fetch";
 
 std::size_t metadata_interval(const http::Headers& headers) {
   const auto value = headers.find("icy-metaint");
-  if (!value) return 0;
-  std::size_t interval = 0;
-  const auto read = std::from_chars(value->data(), value->data() + value->size(), interval);
-  return read.ec == std::errc() && read.ptr == value->data() + value->size() ? interval : 0;
+  return base::whole_number<std::size_t>(value.value_or("")).value_or(0);
 }
 
 // Why an answer is no stream.

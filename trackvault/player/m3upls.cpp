@@ -5,6 +5,8 @@
 
 #include "audio_common/logging.h"
 #include "audio_common/url.h"
+#include "base/text.h"
+#include "http/message.h"
 #include "json/utf8.h"
 
 namespace trackvault::player::m3upls {
@@ -22,8 +24,7 @@ enum class Kind { audio, playlist, undetermined, aac };
 
 Kind kind_of_extension(std::string_view url) {
   // The query and fragment belong to the text: "stream.mp3?x=1" has no known extension.
-  std::string extension(url.substr(url.rfind('.') + 1));
-  std::ranges::transform(extension, extension.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+  const std::string extension = base::lower_case(url.substr(url.rfind('.') + 1));
   if (extension == "m3u" || extension == "pls") return Kind::playlist;
   if (extension == "mp3" || extension == "ogg") return Kind::audio;
   return extension == "aac" ? Kind::aac : Kind::undetermined;
@@ -34,32 +35,6 @@ Kind kind_of_content_type(std::string_view type, Kind otherwise) {
   if (contains("mpeg")) return contains("url") ? Kind::playlist : Kind::audio;
   if (contains("ogg")) return Kind::audio;
   return contains("pls") ? Kind::playlist : otherwise;
-}
-
-std::string_view trimmed(std::string_view text) {
-  constexpr std::string_view space = " \t\r\n\v\f";
-  const std::size_t begin = text.find_first_not_of(space);
-  if (begin == std::string_view::npos) return {};
-  return text.substr(begin, text.find_last_not_of(space) - begin + 1);
-}
-
-std::string status_text(unsigned status) {
-  static constexpr std::pair<unsigned, const char*> phrases[] = {{301, "Moved Permanently"},
-                                                                 {302, "Found"},
-                                                                 {400, "Bad Request"},
-                                                                 {401, "Unauthorized"},
-                                                                 {403, "Forbidden"},
-                                                                 {404, "Not Found"},
-                                                                 {405, "Method Not Allowed"},
-                                                                 {407, "Proxy Authentication Required"},
-                                                                 {410, "Gone"},
-                                                                 {429, "Too Many Requests"},
-                                                                 {500, "Internal Server Error"},
-                                                                 {502, "Bad Gateway"},
-                                                                 {503, "Service Unavailable"},
-                                                                 {504, "Gateway Timeout"}};
-  const auto* phrase = std::ranges::find(phrases, status, &std::pair<unsigned, const char*>::first);
-  return phrase == std::end(phrases) ? std::to_string(status) : fmt::format("{} {}", status, phrase->second);
 }
 
 http::Outbound probe_request(const Stream& stream, std::string url) {
@@ -83,7 +58,7 @@ Task<std::expected<Answer, std::string>> ask(http::Client& client, const Stream&
   if (!answer) co_return failure("error " + answer.error().text);
   http::Download& download = **answer;
   if (download.status() < 200 || download.status() > 299) {
-    co_return failure("http status code " + status_text(download.status()));
+    co_return failure("http status code " + http::status_text(download.status()));
   }
   if (const auto type = download.headers().find("Content-Type")) kind = kind_of_content_type(*type, kind);
 
@@ -103,11 +78,11 @@ Task<std::expected<Answer, std::string>> ask(http::Client& client, const Stream&
 std::vector<std::string> playlist_entries(std::string_view playlist) {
   std::vector<std::string> entries;
   while (!playlist.empty()) {
-    std::string_view line = trimmed(http::take_until('\n', playlist));
+    std::string_view line = base::trimmed(base::take_until('\n', playlist));
     if (line.starts_with("File")) {
       const std::size_t equals = line.find('=');
       if (equals == std::string_view::npos) continue;
-      line = trimmed(line.substr(equals + 1));
+      line = base::trimmed(line.substr(equals + 1));
     }
     const auto url = audio_common::Url::parse(json::valid_utf8(line));
     if (url && url->is_http()) entries.push_back(url->text());

@@ -12,6 +12,7 @@
 
 #include "audio_common/logging.h"
 #include "base/file_descriptor.h"
+#include "base/owned.h"
 
 namespace trackvault::storage {
 
@@ -36,7 +37,7 @@ fs::file_type type_of(const fs::path& path) {
 std::error_code for_each_entry(const std::string& folder, const auto& function) {
   base::FileDescriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
   if (!opened) return errno == ENOENT ? std::error_code() : system_error();
-  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(opened.get()), ::closedir);
+  const base::Owned<DIR, ::closedir> entries(::fdopendir(opened.get()));
   if (!entries) return system_error();
   opened.release();
   for (;;) {

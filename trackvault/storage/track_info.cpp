@@ -11,6 +11,7 @@
 
 #include "audio_common/logging.h"
 #include "base/file_descriptor.h"
+#include "base/owned.h"
 #include "json/json.h"
 #include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/file_info.h"
@@ -66,10 +67,7 @@ class Sha1 {
   }
 
  private:
-  struct Free {
-    void operator()(EVP_MD_CTX* context) const { ::EVP_MD_CTX_free(context); }
-  };
-  std::unique_ptr<EVP_MD_CTX, Free> context_{::EVP_MD_CTX_new()};
+  base::Owned<EVP_MD_CTX, ::EVP_MD_CTX_free> context_{::EVP_MD_CTX_new()};
 };
 
 bool is_audio_file(const fs::path& path) {

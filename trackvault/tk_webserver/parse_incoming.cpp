@@ -109,11 +109,8 @@ std::optional<std::string_view> match(std::string_view pattern, std::string_view
 // API-call: ["db", "foo", "create"]
 ApiError unknown_call_error(const JsonRpc& request) {
   std::string segments;
-  std::string_view path = request.params.path;
-  for (std::size_t slash; (slash = path.find('/')) != path.npos; path.remove_prefix(slash + 1)) {
-    segments += base::quoted(path.substr(0, slash)) + ", ";
-  }
-  segments += base::quoted(path) + ", " + base::quoted(request.method);
+  for (const std::string_view segment : base::split(request.params.path, '/')) segments += base::quoted(segment) + ", ";
+  segments += base::quoted(request.method);
   return audio_common::unknown_resource_type_error("API-call: [" + segments + "]");
 }
 

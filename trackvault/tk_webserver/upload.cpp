@@ -6,6 +6,7 @@
 
 #include "audio_common/logging.h"
 #include "base/files.h"
+#include "base/text.h"
 #include "http/multipart.h"
 #include "json/utf8.h"
 #include "trackvault/storage/reserved_folder.h"
@@ -62,10 +63,7 @@ std::string_view safe_extension(std::string_view file_name) {
   if (dot == file_name.npos) return "noext";
   const std::string_view extension = file_name.substr(dot + 1);
   if (extension.size() > 16) return "toolongext";
-  const auto is_plain = [](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-  };
-  return std::ranges::all_of(extension, is_plain) ? extension : "nonasciialphanum";
+  return std::ranges::all_of(extension, base::is_letter_or_digit) ? extension : "nonasciialphanum";
 }
 
 // The current part's content as a file on the disk; its size.

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <charconv>
 #include <cstdint>
 #include <glib.h>
 #include <string_view>
+
+#include "base/text.h"
 
 namespace zoa_edge_replicate::model {
 
@@ -22,11 +23,7 @@ bool is_host(std::string_view text) {
   return !text.empty() && g_ascii_isalnum(text.front()) && std::ranges::all_of(text, fits);
 }
 
-bool is_port(std::string_view text) {
-  std::uint16_t port = 0;
-  const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
-  return error == std::errc() && end == text.end() && port != 0;
-}
+bool is_port(std::string_view text) { return base::whole_number<std::uint16_t>(text).value_or(0) != 0; }
 
 }  // namespace
 

@@ -11,7 +11,7 @@ using namespace glib_support;
 namespace {
 
 std::string file_name() {
-  const base::Owned<GDateTime, g_date_time_unref> now(g_date_time_new_now_local());
+  const DateTime now(g_date_time_new_now_local());
   return fmt::format("DIZO_AudioSite_Conf_{}.eec", Text(g_date_time_format(now.get(), "%Y%m%d_%H:%M:%S")).get());
 }
 

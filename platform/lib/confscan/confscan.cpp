@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/text.h"
 
 namespace {
 
@@ -12,28 +13,20 @@ struct Entry {
   std::string group, name, value;
 };
 
-std::string_view without_blanks(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r";
-  const std::size_t first = text.find_first_not_of(blanks);
-  return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
-}
-
 std::expected<std::vector<Entry>, std::string> entries_of(std::string_view text) {
   std::vector<Entry> entries;
   std::string group;
-  for (std::size_t at = 0, number = 1; at < text.size(); ++number) {
-    const std::size_t end = std::min(text.find('\n', at), text.size());
-    const std::string_view line = without_blanks(text.substr(at, end - at));
-    at = end + 1;
+  for (std::size_t number = 1; !text.empty(); ++number) {
+    const std::string_view line = base::trimmed(base::take_until('\n', text));
     if (line.empty() || line.starts_with('#') || line.starts_with(';')) continue;
     if (line.starts_with('[') && line.ends_with(']')) {
-      group = without_blanks(line.substr(1, line.size() - 2));
+      group = base::trimmed(line.substr(1, line.size() - 2));
       continue;
     }
     const std::size_t equals = line.find('=');
     if (equals == 0 || equals == line.npos) return std::unexpected("line " + std::to_string(number) + " is no entry");
-    entries.push_back({group, std::string(without_blanks(line.substr(0, equals))),
-                       std::string(without_blanks(line.substr(equals + 1)))});
+    entries.push_back({group, std::string(base::trimmed(line.substr(0, equals))),
+                       std::string(base::trimmed(line.substr(equals + 1)))});
   }
   return entries;
 }

@@ -1,5 +1,6 @@
 #include "base/files.h"
 
+#include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
 #include <set>
@@ -37,7 +38,7 @@ bool pk_get_files_in_folder(const char* directory, const char* suffix, pk_list**
   }
   pk_list_register_destroy_value_func(list.get(), std::free);
   for (const std::string& name : sorted) {
-    base::Allocated<char> copy(pk_strdup_printf("%s", name.c_str()));
+    base::Allocated<char> copy(::strdup(name.c_str()));
     if (!copy || !pk_list_add(list.get(), copy.get())) return false;
     copy.release();
   }

@@ -19,11 +19,6 @@ struct pk_list {
   } catch (const std::bad_alloc&) {
     return false;
   }
-  bool hand_out(std::vector<Element>::const_iterator found, void** value) const {
-    if (found == elements.end()) return false;
-    if (value) *value = found->value;
-    return true;
-  }
   void destroy(Element element) const {
     if (destroy_key && element.key) destroy_key(const_cast<char*>(element.key));
     if (destroy_value) destroy_value(element.value);
@@ -49,17 +44,12 @@ bool pk_list_add_key(pk_list* list, const char* key, void* value) {
   return list && key && list->find(key) == list->elements.end() && list->append({key, value});
 }
 
-bool pk_list_get(const pk_list* list, size_t index, void** value) {
-  return index < pk_list_size(list) && list->hand_out(list->elements.begin() + index, value);
-}
-
 bool pk_list_get_key(const pk_list* list, const char* key, void** value) {
-  return list && list->hand_out(list->find(key), value);
-}
-
-bool pk_list_get_func(const pk_list* list, pk_list_func matches, void* user, void** value) {
-  const auto is_it = [&](pk_list::Element one) { return matches(one.key, one.value, nullptr, user); };
-  return list && list->hand_out(std::ranges::find_if(list->elements, is_it), value);
+  if (!list) return false;
+  const auto found = list->find(key);
+  if (found == list->elements.end()) return false;
+  if (value) *value = found->value;
+  return true;
 }
 
 bool pk_list_for_each(const pk_list* list, pk_list_func function, void* user) {

@@ -1,4 +1,4 @@
-/* libplainkit: lists, texts and files. A list belongs to one thread at a time. Texts are freed with free. */
+/* libplainkit: lists, texts and files. A list belongs to one thread at a time. */
 #pragma once
 
 #include <stdbool.h>
@@ -22,9 +22,7 @@ void pk_list_register_destroy_key_func(pk_list* list, pk_destroy_func destroy);
 bool pk_list_add(pk_list* list, void* value);
 /* False when the key exists. */
 bool pk_list_add_key(pk_list* list, const char* key, void* value);
-bool pk_list_get(const pk_list* list, size_t index, void** value);
 bool pk_list_get_key(const pk_list* list, const char* key, void** value);
-bool pk_list_get_func(const pk_list* list, pk_list_func matches, void* user, void** value);
 /* Ends with false at the first call that gives false. */
 bool pk_list_for_each(const pk_list* list, pk_list_func function, void* user);
 bool pk_list_remove_key(pk_list* list, const char* key);
@@ -33,8 +31,6 @@ void pk_list_free(pk_list* list);
 
 /* NULL entries never match. */
 bool pk_reverse_str_lookup(const char* const* texts, size_t count, const char* text, size_t* index);
-char* pk_strdup_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
-char* pk_str_list_join(const pk_list* texts, const char* separator, const char* prefix, const char* suffix);
 /* The whole text as a decimal number. */
 bool pk_str_to_int(const char* text, int* number);
 

@@ -7,11 +7,11 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <map>
-#include <ranges>
 #include <span>
 
 #include "base/file_descriptor.h"
 #include "base/files.h"
+#include "base/text.h"
 
 namespace {
 
@@ -33,8 +33,8 @@ std::string name_of(const da_port& port) {
 
 bool is_refused(std::string_view line) {
   const std::string refused = base::read_file(folder + "/refuse").value_or("");
-  for (const auto start : std::views::split(refused, '\n')) {
-    if (!start.empty() && line.starts_with(std::string_view(start.begin(), start.end()))) return true;
+  for (const std::string_view start : base::split(refused, '\n')) {
+    if (!start.empty() && line.starts_with(start)) return true;
   }
   return false;
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <optional>
-#include <ranges>
 
+#include "base/text.h"
 #include "glib_support/log.h"
 
 namespace recorder::kfp {
@@ -82,8 +82,7 @@ Result<Settings> settings_of(std::string_view caps, std::string_view stream_opti
                     {"mimetype", std::string(mime_type)},
                     {"codec", std::string(codec->name)},
                     {"audiochannel", std::string(channel.substr(0, channel.find('&')))}};
-  for (const auto part : std::views::split(caps.substr(mime_type.size()), ',')) {
-    const std::string_view text(part.begin(), part.end());
+  for (const std::string_view text : base::split(caps.substr(mime_type.size()), ',')) {
     const Field* field = std::ranges::find_if(fields, [&](const Field& known) { return text.contains(known.name); });
     if (field == std::end(fields)) continue;
     auto value = field->read(text);

@@ -6,6 +6,7 @@
 #include <boost/asio/write.hpp>
 
 #include "async_mqtt_client/mqtt_client.h"
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 
 namespace async_mqtt_client {

@@ -1,5 +1,6 @@
 #include "audio_common/broadcast.h"
 #include "audio_common/reply.h"
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/time_limit.h"
 #include "support.h"
 

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "audio_common/device_events.h"
+#include "audio_common/tests/manual_clock.h"
 #include "support.h"
 
 namespace audio_common {

@@ -1,6 +1,7 @@
-#include "base/at_end.h"
 #include "audio_common/clock.h"
 #include "audio_common/race.h"
+#include "audio_common/tests/manual_clock.h"
+#include "base/at_end.h"
 #include "support.h"
 
 namespace audio_common {

@@ -7,6 +7,7 @@
 #include "audio_common/logging.h"
 #include "audio_common/service.h"
 #include "audio_common/sigterm.h"
+#include "audio_common/tests/manual_clock.h"
 #include "support.h"
 
 namespace audio_common {

@@ -1,4 +1,5 @@
 #include "audio_common/site_settings.h"
+#include "audio_common/tests/manual_clock.h"
 #include "support.h"
 
 namespace audio_common {

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "audio_common/task.h"
+#include "audio_common/tests/manual_clock.h"
 #include "base/tests/support.h"
 
 namespace audio_common {

@@ -3,6 +3,7 @@
 
 #include "audio_common/clock.h"
 #include "audio_common/task.h"
+#include "audio_common/tests/manual_clock.h"
 #include "support.h"
 
 namespace audio_common {

@@ -77,37 +77,10 @@ TEST(Url, WritesTheStandardForm) {
   EXPECT_EQ(json::read<Url>("\"a\"").error().text, "Failed to parse URL:\nRelativeUrlWithoutBase");
 }
 
-TEST(Url, JoinsReferences) {
-  const std::pair<std::string_view, std::string_view> cases[] = {
-      {"", "http://u:p@h:8000/a/b?q"},
-      {"live.mp3", "http://u:p@h:8000/a/live.mp3"},
-      {"../x/../y?z", "http://u:p@h:8000/y?z"},
-      {"/c", "http://u:p@h:8000/c"},
-      {"?r", "http://u:p@h:8000/a/b?r"},
-      {"#f", "http://u:p@h:8000/a/b?q#f"},
-      {"//other/c", "http://other/c"},
-      {"http:c", "http://u:p@h:8000/a/c"},
-      {"https:c", "https://c/"},
-  };
-  const Url base = *Url::parse("http://u:p@h:8000/a/b?q#g");
-  for (const auto& [reference, expected] : cases) EXPECT_EQ(shown(base.join(reference)), expected) << reference;
-  const Url opaque = *Url::parse("mailto:a");
-  EXPECT_EQ(shown(opaque.join("b")), "RelativeUrlWithCannotBeABaseBase");
-  EXPECT_EQ(shown(opaque.join("#b")), "mailto:a#b");
-}
-
-TEST(Url, GivesItsParts) {
+TEST(Url, TellsItsSchemeAndHidesItsCredentials) {
   const Url url = *Url::parse("https://us%20er:p%3Aw@[::1]:81/a%20b?c=d#e");
   EXPECT_EQ(url.scheme(), "https");
-  EXPECT_EQ(url.username(), "us er");
-  EXPECT_EQ(url.password(), "p:w");
-  EXPECT_EQ(url.host(), "[::1]");
-  EXPECT_EQ(url.port_or_default(), 81);
-  EXPECT_EQ(url.path(), "/a%20b");
-  EXPECT_EQ(url.query(), "c=d");
-  EXPECT_EQ(url.path_and_query(), "/a%20b?c=d");
   EXPECT_EQ(url.text_without_credentials(), "https://[::1]:81/a%20b?c=d#e");
-  EXPECT_EQ(Url::parse("https://a")->port_or_default(), 443);
 }
 
 }  // namespace

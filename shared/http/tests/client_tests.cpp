@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "audio_common/tests/manual_clock.h"
 #include "http/client.h"
 #include "http/retry.h"
 #include "http/server.h"

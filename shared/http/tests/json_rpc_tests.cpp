@@ -1,3 +1,4 @@
+#include "audio_common/tests/manual_clock.h"
 #include "http/json_rpc.h"
 #include "support.h"
 

@@ -141,11 +141,6 @@ TEST(Headers, ParametersAsBrowsersSendThem) {
   EXPECT_EQ(header_parameter("form-data", "name"), std::nullopt);
 }
 
-TEST(Uri, EncodesAndFindsQueryValues) {
-  EXPECT_EQ(percent_encode("my söng.mp3"), "my%20s%C3%B6ng%2Emp3");
-  EXPECT_EQ(query_value("a=1&b+c=x%26y+z&flag", "b c"), "x&y z");
-  EXPECT_EQ(query_value("a=1&flag", "flag"), "");
-  EXPECT_EQ(query_value("a=1&flag", "b"), std::nullopt);
-}
+TEST(Uri, EncodesAllButLettersAndDigits) { EXPECT_EQ(percent_encode("my söng.mp3"), "my%20s%C3%B6ng%2Emp3"); }
 
 }  // namespace http::tests

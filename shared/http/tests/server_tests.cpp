@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sys/resource.h>
 
+#include "audio_common/tests/manual_clock.h"
 #include "http/date.h"
 #include "http/file_reply.h"
 #include "http/server.h"

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "trackvault/content_store/trackvault.h"
 

@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "trackvault/storage/device_storage.h"
 #include "trackvault/storage/storage_root.h"

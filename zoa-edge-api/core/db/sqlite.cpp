@@ -69,7 +69,7 @@ Result<Uuid> Row::uuid(std::size_t column) const {
   return id;
 }
 
-void Connection::Close::operator()(sqlite3* connection) const { sqlite3_close(connection); }
+void Connection::close(sqlite3* connection) { sqlite3_close(connection); }
 
 std::unexpected<CallServiceError> Connection::last_error() const {
   return internal_error("{}", sqlite3_errmsg(connection_.get()));
@@ -90,7 +90,7 @@ Result<Connection> Connection::open(const std::string& path, Mode mode) {
 Result<std::vector<Row>> Connection::query(const std::string& sql, const std::vector<Value>& values) {
   sqlite3_stmt* statement = nullptr;
   if (sqlite3_prepare_v2(connection_.get(), sql.c_str(), -1, &statement, nullptr) != SQLITE_OK) return last_error();
-  const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> owner(statement, sqlite3_finalize);
+  const base::Owned<sqlite3_stmt, sqlite3_finalize> owner(statement);
   for (int place = 1; const Value& value : values)
     if (std::visit(Bind{statement, place++}, value) != SQLITE_OK) return last_error();
 

@@ -4,13 +4,13 @@
 
 #include <cstdint>
 #include <initializer_list>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
 
+#include "base/owned.h"
 #include "zoa-edge-api/records/errors.h"
 #include "zoa-edge-api/records/site_values.h"
 
@@ -54,12 +54,10 @@ class Connection {
   int changed_rows() const;  // by the last statement
 
  private:
-  struct Close {
-    void operator()(sqlite3* connection) const;
-  };
+  static void close(sqlite3* connection);
   std::unexpected<CallServiceError> last_error() const;
 
-  std::unique_ptr<sqlite3, Close> connection_;
+  base::Owned<sqlite3, close> connection_;
 };
 
 }  // namespace zoa_edge_api::sqlite

@@ -2,6 +2,7 @@
 
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
+#include "base/text.h"
 #include "http/headers.h"
 #include "json/utf8.h"
 
@@ -17,9 +18,9 @@ constexpr std::size_t most_waiting = 10'000;
 
 // "zuzov-idiz/<site>/<collection>/<id>[/<member>]"
 std::string_view collection_of(std::string_view topic) {
-  http::take_until('/', topic);
-  http::take_until('/', topic);
-  return http::take_until('/', topic);
+  base::take_until('/', topic);
+  base::take_until('/', topic);
+  return base::take_until('/', topic);
 }
 
 // Handling a change often never waits; a burst of them must not keep the loop to itself.

@@ -1,10 +1,10 @@
 #include "zoa-edge-api/resource_impls/paging_source/handle_events.h"
 
 #include <algorithm>
-#include <ranges>
 #include <unordered_set>
 
 #include "audio_common/logging.h"
+#include "base/text.h"
 #include "zoa-edge-api/records/paging_kinds.h"
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
@@ -304,8 +304,7 @@ bool follows_collection(std::string_view collection) {
 
 Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const AudioSiteNotificationBody& body,
                                   std::string_view topic) {
-  std::vector<std::string_view> parts;
-  for (const auto part : std::views::split(topic, '/')) parts.emplace_back(part.begin(), part.end());
+  const auto parts = base::split(topic, '/');
   // Most of what a batch comes back as ends here, before the site file is read.
   const auto handler = handler_for(body, topic, parts);
   if (!handler) co_return passed_on(handler);

@@ -1,8 +1,7 @@
 #include "zoa-edge-api/resource_impls/volume_controller/handle_events.h"
 
-#include <ranges>
-
 #include "audio_common/logging.h"
+#include "base/text.h"
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/lookups.h"
 #include "zoa-edge-api/resource_impls/volume_controller/payloads.h"
 
@@ -85,8 +84,7 @@ Result<Changes> maximum_changed(const AudioSite& site, const Uuid& id, const Val
 
 Result<Changes> controller_changes(const AudioSite& site, const AudioSiteNotificationBody& change,
                                    std::string_view topic) {
-  std::vector<std::string_view> segments;
-  for (const auto segment : std::views::split(topic, '/')) segments.emplace_back(segment.begin(), segment.end());
+  const auto segments = base::split(topic, '/');
   if (segments.size() != 4 && segments.size() != 5)
     return internal_error("Failed to parse incoming MQTT path. {}", topic);
   const auto id = audio_common::parse_uuid(segments[3]);

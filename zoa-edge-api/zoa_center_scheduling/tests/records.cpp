@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <regex>
 
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "zoa-edge-api/zoa_center_scheduling/conversion.h"
 #include "zoa-edge-api/zoa_center_scheduling/layer2_rpc.h"

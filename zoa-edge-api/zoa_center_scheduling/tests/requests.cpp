@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "http/server.h"
 #include "zoa-edge-api/zoa_center_scheduling/creation.h"

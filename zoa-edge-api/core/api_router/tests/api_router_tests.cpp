@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <list>
 
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "zoa-edge-api/core/api_router/api_router.h"
 

@@ -1,3 +1,4 @@
+#include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "json/utf8.h"
 #include "zoa-edge-api/core/mqtt/event_publisher.h"
