@@ -9,8 +9,8 @@
 #include "cuecaster/engine/compute_events.h"
 #include "cuecaster/engine/errors.h"
 #include "cuecaster/engine/external_broker.h"
-#include "cuecaster/engine/json_pointer.h"
 #include "cuecaster/model/validation.h"
+#include "json/pointer.h"
 
 namespace cuecaster::engine {
 
@@ -67,7 +67,7 @@ ServiceStates with_vacated(ServiceStates states, const ServiceStates& before) {
 void tell_clients(const CuecasterContext& context, const std::string& pointer) {
   if (context.clients.empty()) return;
   json::Value whole = json::value(context.configuration());
-  json::Value* changed = find_at(whole, pointer);
+  json::Value* changed = json::find(whole, pointer);
   const auto value = std::make_shared<const json::Value>(changed ? std::move(*changed) : json::Value());
   std::map<std::set<ComputeQuery>, http::Outgoing::Text> texts;  // by subscriptions: many clients have the same
   for (const auto& [number, client] : context.clients) {

@@ -5,14 +5,36 @@
 #include "audio_common/options.h"
 #include "cuecaster/engine/compute_events.h"
 #include "cuecaster/engine/configuration_change.h"
-#include "cuecaster/engine/json_pointer.h"
 #include "json/merge.h"
+#include "json/pointer.h"
 
 namespace cuecaster::engine {
 
 namespace log = audio_common::log;
 
 namespace {
+
+// Goes down the pointer and inserts an empty object where an object lacks the member. Stops at what is no object.
+void create_missing_objects(json::Value& root, std::string_view pointer) {
+  json::Value* value = &root;
+  for (const std::string& name : json::pointer_segments(pointer).value_or(std::vector<std::string>())) {
+    json::Object* const object = value->object();
+    if (!object) return;
+    if (!object->contains(name)) object->set(name, json::Object());
+    value = object->find(name);
+  }
+}
+
+// The pointer to the value around what this one names, and the name in it; empty for the root.
+struct Place {
+  std::string_view parent;
+  std::string name;
+};
+std::optional<Place> place_of(std::string_view pointer) {
+  const std::size_t slash = pointer.rfind('/');
+  if (slash == pointer.npos) return std::nullopt;
+  return Place{pointer.substr(0, slash), json::pointer_segments(pointer.substr(slash))->front()};
+}
 
 constexpr std::string_view log_target = "cuecaster::scheduler_monitor";
 
@@ -43,16 +65,16 @@ class Requests {
 
   Outcome operator()(const GetConfiguration& request) const {
     json::Value whole = json::value(context_.configuration());
-    json::Value* value = find_at(whole, request.pointer);
+    json::Value* value = json::find(whole, request.pointer);
     if (!value) return missing(request.pointer);
     return std::move(*value);
   }
 
   Outcome operator()(RemoveConfiguration& request) const {
     json::Value whole = json::value(context_.configuration());
-    const auto place = split(request.pointer);
+    const auto place = place_of(request.pointer);
     if (!place) return std::unexpected(audio_common::syntactically_invalid_json_pointer_error());
-    json::Value* parent = find_at(whole, place->parent);
+    json::Value* parent = json::find(whole, place->parent);
     if (!parent || !parent->object()) return missing(request.pointer);
     if (!parent->object()->erase(place->name)) return status("ok");
     return changed(std::move(request.pointer), whole);
@@ -122,7 +144,7 @@ class Requests {
   Outcome change_at(std::string pointer, Change change) const {
     json::Value whole = json::value(context_.configuration());
     create_missing_objects(whole, pointer);
-    json::Value* value = find_at(whole, pointer);
+    json::Value* value = json::find(whole, pointer);
     if (!value) return missing(pointer);
     change(*value);
     return changed(std::move(pointer), whole);
