@@ -1,3 +1,4 @@
+// Multicast paging: keeps the ranked sources, and tells them to the audio routing service.
 #include <ivlog.h>
 
 #include "castwarden/daemon/daemon.h"

@@ -1,6 +1,4 @@
 // The site's scheduler: the service, and what it does once and ends: help, upgrade, report, version.
-#include <cstdio>
-
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "audio_common/service.h"
@@ -14,11 +12,6 @@ namespace {
 
 constexpr const char* configuration_file = "/etc/vereviz/cuecaster/config.json";
 constexpr const char* listening_socket = "/run/cuecaster/httpproxy";
-
-int fail(std::string_view error) {
-  fmt::print(stderr, "Error: {}\n", error);
-  return 1;
-}
 
 http::ListenAddress passed_socket() {
   auto socket = audio_common::systemd_listener(listening_socket);
@@ -50,10 +43,7 @@ int main(int argc, char** argv) {
                               options);
     return 0;
   }
-  if (upgrade) {
-    const auto upgraded = cuecaster::engine::upgrade_configuration(configuration_file);
-    return upgraded ? 0 : fail(upgraded.error());
-  }
+  if (upgrade) return audio_common::exit_status(cuecaster::engine::upgrade_configuration(configuration_file));
   if (report) {
     fmt::print("{}", cuecaster::engine::server_report(configuration_file, cuecaster::engine::agenda_file));
     return 0;
@@ -73,5 +63,5 @@ int main(int argc, char** argv) {
       .configuration_file = conf_file.value_or(test ? "./example/config.json" : configuration_file),
       .site_settings_file = settings_file.value_or(std::string(audio_common::SiteSettingsFile::default_path)),
   });
-  return ended ? 0 : fail(ended.error());
+  return audio_common::exit_status(ended);
 }

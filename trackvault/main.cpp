@@ -25,12 +25,6 @@ struct CommandLineOptions {
   std::optional<std::string> player, tcp, settings_file, internal_storage_dir;
 };
 
-int report(const std::expected<void, std::string>& result) {
-  if (result) return 0;
-  fmt::print(stderr, "Error: {}\n", result.error());
-  return 1;
-}
-
 std::string internal_storage_dir(const CommandLineOptions& options) {
   if (options.internal_storage_dir) return *options.internal_storage_dir;
   if (!options.test) return "/etc/vereviz/trackvault/storage";
@@ -78,7 +72,7 @@ int main(int argc, char** argv) {
     fmt::print("trackvault, version: R0.22.7\n");
     return 0;
   }
-  if (options.upgrade) return report(database::upgrade_database());
+  if (options.upgrade) return audio_common::exit_status(database::upgrade_database());
   if (options.serverreport) {
     fmt::print("{}", database::server_report());
     return 0;
@@ -90,7 +84,7 @@ int main(int argc, char** argv) {
   if (options.player) {
     auto played = trackvault::player::run_player(*options.player, std::move(notify));
     if (!played) played.error() = base::quoted(played.error());
-    return report(played);
+    return audio_common::exit_status(played);
   }
   trackvault::start_up::run_store({
       .internal_storage_dir = internal_storage_dir(options),

@@ -1,6 +1,4 @@
 // The site's edge API: the service, or the upgrade of what it has stored.
-#include <cstdio>
-
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "zoa-edge-api/core/service/run_service.h"
@@ -21,7 +19,6 @@ int main(int argc, char** argv) {
     return 0;
   }
 
-  const auto ended = upgrade ? zoa_edge_api::run_upgrade() : zoa_edge_api::run_service(std::move(notify));
-  if (!ended) fmt::print(stderr, "Error: {}\n", ended.error());
-  return ended ? 0 : 1;
+  return audio_common::exit_status(upgrade ? zoa_edge_api::run_upgrade()
+                                           : zoa_edge_api::run_service(std::move(notify)));
 }

@@ -208,4 +208,9 @@ void print_usage(std::string_view program, std::string_view description, std::sp
   fmt::print(stderr, "Usage: {} [OPTIONS]\n\n{}\n\n{}\n", program, description, options_help(options));
 }
 
+int exit_status(const std::expected<void, std::string>& outcome) {
+  if (!outcome) fmt::print(stderr, "Error: {}\n", outcome.error());
+  return outcome ? 0 : 1;
+}
+
 }  // namespace audio_common

@@ -53,5 +53,7 @@ std::string commands_help(std::span<const HelpEntry> commands);
 void read_options_or_exit(int argc, char** argv, std::span<const Option> options);
 // "Usage: PROGRAM [OPTIONS]", the description and the options, on standard error.
 void print_usage(std::string_view program, std::string_view description, std::span<const Option> options);
+// What main returns: 0, or 1 after "Error: " and the text on standard error.
+int exit_status(const std::expected<void, std::string>& outcome);
 
 }  // namespace audio_common
