@@ -17,6 +17,7 @@
 #include <unistd.h>
 
 #include "base/file_descriptor.h"
+#include "base/owned.h"
 
 namespace base {
 
@@ -31,7 +32,7 @@ std::unexpected<std::error_code> system_error(int code = errno) {
 struct Place {
   std::string directory, name;
 };
-Place split(const std::string& path) {
+Place place_of(const std::string& path) {
   const auto slash = path.rfind('/');
   if (slash == path.npos) return {".", path};
   return {path.substr(0, slash + 1), path.substr(slash + 1)};
@@ -77,15 +78,14 @@ void remove_leftover(int parent, const char* name) {
   ::unlinkat(parent, name, AT_REMOVEDIR);
 }
 
-void remove_leftovers(int parent) {
-  const int copy = ::openat(parent, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  DIR* entries = copy >= 0 ? ::fdopendir(copy) : nullptr;
+void remove_leftovers(const std::string& path) {
+  const Owned<DIR, ::closedir> entries(::opendir(path.c_str()));
   if (!entries) return;
-  while (const dirent* entry = ::readdir(entries)) {
+  while (const dirent* entry = ::readdir(entries.get())) {
     const std::string_view name = entry->d_name;
-    if (name.starts_with(prefix) && name.size() == prefix.size() + 6) remove_leftover(parent, entry->d_name);
+    if (name.starts_with(prefix) && name.size() == prefix.size() + 6)
+      remove_leftover(::dirfd(entries.get()), entry->d_name);
   }
-  ::closedir(entries);
 }
 
 // An unprivileged service may not give a file away; it then keeps what it can.
@@ -105,7 +105,7 @@ Result write_and_rename(const Place& place, std::string_view content, std::optio
   static std::set<std::string> cleaned;
   {
     std::lock_guard lock(mutex);
-    if (cleaned.insert(place.directory).second) remove_leftovers(parent.get());
+    if (cleaned.insert(place.directory).second) remove_leftovers(place.directory);
   }
 
   const TemporaryDirectory temporary(parent.get(), place.directory);
@@ -142,7 +142,7 @@ Result replace(const std::string& path, std::string_view content, Snapshot snaps
   Writers& writers = writers_of(path);
   std::lock_guard lock(writers.mutex);
   if (snapshot < writers.written) return {};
-  const Result result = write_and_rename(split(path), content, mode);
+  const Result result = write_and_rename(place_of(path), content, mode);
   if (result) writers.written = snapshot;
   return result;
 }
@@ -218,7 +218,7 @@ Result replace_file(const std::string& path, std::string_view content, FileMode 
 }
 
 Result remove_file(const std::string& path) {
-  const Place place = split(path);
+  const Place place = place_of(path);
   const FileDescriptor parent(::open(place.directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!parent || ::unlinkat(parent.get(), place.name.c_str(), 0) != 0 || ::fsync(parent.get()) != 0) {
     return system_error();

@@ -12,9 +12,6 @@ class BasicDeviceInfo(Service):
         self._facts = {'HardwareID': '7A1', 'SerialNumber': '020000000001'}
         self.add_object(self.PATH, {'com.dizo.Configuration.Legacy': {'Soc': Variant('s', 'i.MX8MM')}})
 
-    def set_facts(self, **facts):
-        self._facts = facts
-
     @method('Get', 'as', 'a{ss}')
     def get(self, _, names):
         return {name: self._facts[name] for name in names if name in self._facts}

@@ -31,13 +31,9 @@ AddressFile::AddressFile(std::string path)
   refresh();
 }
 
-AddressFile::~AddressFile() {
-  if (events_ >= 0) ::close(events_);
-}
-
 bool AddressFile::refresh() {
   char drained[4096];
-  while (events_ >= 0 && ::read(events_, drained, sizeof drained) > 0) continue;
+  while (events_ && ::read(events_.get(), drained, sizeof drained) > 0) continue;
   watch();
   std::optional<Address> address;
   std::string line;
@@ -56,7 +52,7 @@ void AddressFile::watch() {
     nearest = directory;
     while (!std::filesystem::is_directory(nearest, ignored) && nearest.has_relative_path())
       nearest = nearest.parent_path();
-    if (nearest != watched) ::inotify_add_watch(events_, nearest.c_str(), changes);
+    if (nearest != watched) ::inotify_add_watch(events_.get(), nearest.c_str(), changes);
   } while (nearest != watched);
 }
 

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "base/file_descriptor.h"
+
 namespace postwire_library {
 
 struct Address {
@@ -17,18 +19,16 @@ struct Address {
 class AddressFile {
  public:
   explicit AddressFile(std::string path);
-  AddressFile(const AddressFile&) = delete;
-  ~AddressFile();
 
-  int descriptor() const { return events_; }  // readable when the file may have changed; -1: it can't be watched
-  bool refresh();                             // reads it again; true when it says something else
+  int descriptor() const { return events_.get(); }  // readable when the file may have changed; -1: it can't be watched
+  bool refresh();                                   // reads it again; true when it says something else
   const std::optional<Address>& address() const { return address_; }
 
  private:
   void watch();
 
   std::string path_;
-  int events_;
+  base::FileDescriptor events_;
   std::optional<Address> address_;
 };
 

@@ -51,13 +51,12 @@ PostWire::~PostWire() {
     thread_.join();
   }
   if (client_) mosquitto_destroy(client_);
-  if (wake_ >= 0) ::close(wake_);
 }
 
 bool PostWire::start() {
   if (!client_ || thread_.joinable()) return false;
-  wake_ = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  if (wake_ < 0) return false;
+  wake_ = base::FileDescriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (!wake_) return false;
   file_ = std::make_unique<postwire_library::AddressFile>(address_path());
   activated = file_->address().has_value();
   thread_ = std::thread([this] { run(); });
@@ -70,7 +69,7 @@ void PostWire::leave(Work work) {
     work_.push_back(std::move(work));
   }
   const std::uint64_t one = 1;
-  (void)!::write(wake_, &one, sizeof one);
+  (void)!::write(wake_.get(), &one, sizeof one);
 }
 
 void PostWire::publish(Publication publication) {
@@ -144,13 +143,13 @@ void PostWire::connect() {
 void PostWire::exchange() {
   const int socket = mosquitto_socket(client_);
   const short events = static_cast<short>(POLLIN | (mosquitto_want_write(client_) ? POLLOUT : 0));
-  pollfd ready[] = {{wake_, POLLIN, 0}, {file_->descriptor(), POLLIN, 0}, {socket, events, 0}};
+  pollfd ready[] = {{wake_.get(), POLLIN, 0}, {file_->descriptor(), POLLIN, 0}, {socket, events, 0}};
   // Connected, the library wants to look after its pings now and then; not activated, only the file can change that.
   const auto patience = socket >= 0 ? std::chrono::milliseconds(keep_alive * 1000 / 4) : retry_delay;
   ::poll(ready, 3, socket < 0 && !activated ? -1 : static_cast<int>(std::chrono::milliseconds(patience).count()));
 
   std::uint64_t drained;
-  if (ready[0].revents) (void)!::read(wake_, &drained, sizeof drained);
+  if (ready[0].revents) (void)!::read(wake_.get(), &drained, sizeof drained);
   if (ready[1].revents) follow_configuration();
   if (socket < 0 || mosquitto_socket(client_) != socket) return;
   if (ready[2].revents & ~POLLOUT) mosquitto_loop_read(client_, 1);

@@ -58,7 +58,7 @@ struct PostWire {
   std::mutex mutex_;  // guards work_
   std::vector<Work> work_;
   std::atomic<bool> stopping_ = false;
-  int wake_ = -1;
+  base::FileDescriptor wake_;
   std::thread thread_;
 
   // The thread's own.
