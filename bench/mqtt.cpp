@@ -6,7 +6,7 @@
 #include <mosquitto.h>
 
 #include "async_mqtt_client/mqtt_client.h"
-#include "async_mqtt_client/testing/mosquitto.h"
+#include "async_mqtt_client/tests/mosquitto.h"
 
 namespace {
 

@@ -13,15 +13,14 @@ namespace {
 
 class Files : public testing::Test {
  protected:
-  ~Files() override { std::filesystem::remove_all(directory); }
   static void write(const std::string& path, std::string_view text) { std::ofstream(path) << text; }
   static std::string read(const std::string& path) {
     std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  const std::string directory = new_directory();
-  const std::string configuration = directory + "/config.json", agenda = directory + "/agenda.json";
+  const base::TemporaryDirectory directory;
+  const std::string configuration = directory / "config.json", agenda = directory / "agenda.json";
 };
 
 }  // namespace

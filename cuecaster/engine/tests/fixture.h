@@ -5,6 +5,7 @@
 #include <boost/asio/io_context.hpp>
 #include <filesystem>
 
+#include "base/tests/support.h"
 #include "cuecaster/engine/dispatcher.h"
 #include "cuecaster/engine/ticker.h"
 #include "cuecaster/model/tests/fixture.h"
@@ -15,11 +16,6 @@ using model::from_json;
 using model::schedules_of;
 
 inline DateTime at(const std::string& minute) { return from_json<DateTime>('"' + minute + ":00\""); }
-
-inline std::string new_directory() {
-  std::string name = "/tmp/cuecasterXXXXXX";
-  return ::mkdtemp(name.data());
-}
 
 // Runs the task until it ends.
 template <class T>
@@ -49,14 +45,13 @@ class Scheduler {
     if (!executor) throw std::runtime_error(executor.error().message);
     const auto stored =
         std::make_shared<const model::SchedulerConfigFile>(model::SchedulerConfigFile{6, configuration});
-    context_.emplace(loop_.get_executor(), directory_ + "/config.json", stored, std::move(*executor),
+    context_.emplace(loop_.get_executor(), directory_ / "config.json", stored, std::move(*executor),
                      *run(postwire::PostWireClient::create(events)), audio_common::system_clock());
     context_->time_source = model::VirtualTime{at(now), 60};
   }
-  ~Scheduler() { std::filesystem::remove_all(directory_); }
 
   CuecasterContext& context() { return *context_; }
-  const std::string& directory() const { return directory_; }
+  const std::string& directory() const { return directory_.path(); }
 
   // Ticks every minute, that one included: "08:00 music" (what is on at the player), "08:00 gong!" (a trigger),
   // "00:00 midnight", "08:00 source 1".
@@ -106,7 +101,7 @@ class Scheduler {
   }
 
   audio_common::asio::io_context loop_{1};
-  const std::string directory_ = new_directory();
+  const base::TemporaryDirectory directory_;
   std::optional<CuecasterContext> context_;
 };
 

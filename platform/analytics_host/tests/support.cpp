@@ -13,6 +13,7 @@
 
 #include "base/file_descriptor.h"
 #include "base/tests/support.h"
+#include "base/tests/user_namespace.h"
 #include "sd_bus_support/handles.h"
 
 namespace platform::analytics_host {
@@ -41,13 +42,8 @@ namespace {
 
 class Device : public testing::Environment {
   void SetUp() override {
-    const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";
-    if (unshare(CLONE_NEWNS) != 0) {
-      ASSERT_EQ(unshare(CLONE_NEWUSER | CLONE_NEWNS), 0) << "These tests need namespaces.";
-      base::write_text("/proc/self/setgroups", "deny");
-      base::write_text("/proc/self/uid_map", user);
-      base::write_text("/proc/self/gid_map", group);
-    }
+    ASSERT_TRUE(unshare(CLONE_NEWNS) == 0 || base::enter_user_namespace(0, CLONE_NEWNS))
+        << "These tests need namespaces.";
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
     ASSERT_EQ(mount("none", "/usr/share", "tmpfs", 0, nullptr), 0);
     const auto tone_model = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../lib/tone-model";

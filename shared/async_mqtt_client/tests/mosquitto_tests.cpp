@@ -2,7 +2,7 @@
 #include <map>
 
 #include "async_mqtt_client/mqtt_client.h"
-#include "async_mqtt_client/testing/mosquitto.h"
+#include "async_mqtt_client/tests/mosquitto.h"
 #include "audio_common/tests/support.h"
 
 namespace async_mqtt_client {

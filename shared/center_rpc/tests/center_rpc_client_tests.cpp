@@ -1,6 +1,6 @@
 // The client with a center that answers over a real broker.
 #include "async_mqtt_client/mqtt_client.h"
-#include "async_mqtt_client/testing/mosquitto.h"
+#include "async_mqtt_client/tests/mosquitto.h"
 #include "audio_common/tests/manual_clock.h"
 #include "audio_common/tests/support.h"
 #include "center_rpc/center_rpc_client.h"

@@ -3,6 +3,7 @@
 #include <sys/un.h>
 
 #include "audio_common/tests/manual_clock.h"
+#include "base/tests/support.h"
 #include "http/client.h"
 #include "http/retry.h"
 #include "http/server.h"
@@ -72,7 +73,8 @@ class ScriptedServer {
 }  // namespace
 
 TEST_F(ClientTest, OverUnixSocketsTheRequestGoesOutAsItIs) {
-  const std::string path = std::filesystem::temp_directory_path() / ("http_client_" + std::to_string(getpid()));
+  const base::TemporaryDirectory directory;
+  const std::string path = directory / "socket";
   const int listener = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
   path.copy(address.sun_path, sizeof address.sun_path - 1);

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include "audio_common/tests/manual_clock.h"
+#include "base/tests/support.h"
 #include "http/date.h"
 #include "http/file_reply.h"
 #include "http/server.h"
@@ -37,16 +38,12 @@ class ServerTest : public testing::Test {
  protected:
   ServerTest() {
     EXPECT_TRUE(server_.listen(Tcp{"127.0.0.1:0"}));
-    directory_ = std::filesystem::temp_directory_path() / ("http_tests_" + std::to_string(getpid()));
     std::filesystem::create_directories(directory_ / "root/folder");
     write("root/song.mp3", "0123456789");
     write("root/folder/index.html", "index");
     write("secret", "secret");
   }
-  ~ServerTest() override {
-    loop_.run(server_.stop());
-    std::filesystem::remove_all(directory_);
-  }
+  ~ServerTest() override { loop_.run(server_.stop()); }
 
   void write(const std::string& name, std::string_view text) { std::ofstream(directory_ / name) << text; }
 
@@ -75,7 +72,7 @@ class ServerTest : public testing::Test {
 
   Loop loop_;
   audio_common::ManualClock clock_{loop_.executor(), std::chrono::sys_days(std::chrono::January / 2 / 2025)};
-  std::filesystem::path directory_;
+  const base::TemporaryDirectory directory_;
   Server server_{loop_.executor(),
                  {
                      {"GET", "ws", [](Request& request) { return upgrade(request, echo_texts); }},

@@ -8,6 +8,7 @@
 
 #include "base/file_descriptor.h"
 #include "base/tests/support.h"
+#include "base/tests/user_namespace.h"
 #include "jansson_support/jansson_support.h"
 
 namespace tonecore {
@@ -48,7 +49,7 @@ class PrivateRoot {
     for (const auto& [from, to] : copies) {
       std::filesystem::copy(from, root_ / to, std::filesystem::copy_options::recursive);
     }
-    if (geteuid() != 0) become_root();
+    if (geteuid() != 0 && !base::enter_user_namespace(0)) std::abort();
     if (chroot(root_.path().c_str()) || chdir("/")) std::abort();
     put("/etc/romtag/HWID", "HW\n");
   }
@@ -58,14 +59,6 @@ class PrivateRoot {
   }
 
  private:
-  static void become_root() {
-    const std::string user = std::to_string(geteuid()), group = std::to_string(getegid());
-    if (unshare(CLONE_NEWUSER)) std::abort();
-    base::write_text("/proc/self/setgroups", "deny");
-    base::write_text("/proc/self/uid_map", "0 " + user + " 1");
-    base::write_text("/proc/self/gid_map", "0 " + group + " 1");
-  }
-
   const base::TemporaryDirectory root_;
   const base::FileDescriptor machine_{open("/", O_PATH | O_CLOEXEC)};
 };

@@ -1,6 +1,6 @@
 // Content from a center that answers over a real broker, with files on a real server.
 #include "async_mqtt_client/mqtt_client.h"
-#include "async_mqtt_client/testing/mosquitto.h"
+#include "async_mqtt_client/tests/mosquitto.h"
 #include "center_rpc/messages.h"
 #include "fixture.h"
 #include "http/server.h"

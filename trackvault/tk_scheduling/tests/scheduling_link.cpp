@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "async_mqtt_client/testing/mosquitto.h"
+#include "async_mqtt_client/tests/mosquitto.h"
 #include "trackvault/content_store/tests/fixture.h"
 
 namespace trackvault::tk_scheduling {

@@ -10,6 +10,7 @@
 #include <sys/syscall.h>
 
 #include "base/tests/support.h"
+#include "base/tests/user_namespace.h"
 
 namespace {
 
@@ -21,14 +22,7 @@ int step(long call, auto... arguments) {
 }
 
 // Before any thread exists.
-const bool is_in_own_namespace = [] {
-  const std::string user = fmt::format("900 {} 1", ::getuid()), group = fmt::format("0 {} 1", ::getgid());
-  if (::unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
-  base::write_text("/proc/self/setgroups", "deny");
-  base::write_text("/proc/self/uid_map", user);
-  base::write_text("/proc/self/gid_map", group);
-  return ::chdir("/") == 0;
-}();
+const bool is_in_own_namespace = base::enter_user_namespace(900, CLONE_NEWNS) && ::chdir("/") == 0;
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "base/tests/support.h"
 #include "trackvault/storage/subsystems/database/upgrade.h"
 
 namespace trackvault::storage::subsystems::database {
@@ -16,13 +17,6 @@ using audio_common::Task;
 
 class FileDBTest : public ::testing::Test {
  protected:
-  FileDBTest() {
-    std::string name = ::testing::TempDir() + "filedbXXXXXX";
-    folder = ::mkdtemp(name.data());
-    path = folder / "db.json";
-  }
-  ~FileDBTest() override { fs::remove_all(folder); }
-
   void run(Task<> task) {
     audio_common::asio::co_spawn(io, std::move(task), [](std::exception_ptr error) {
       if (error) std::rethrow_exception(error);
@@ -37,7 +31,8 @@ class FileDBTest : public ::testing::Test {
   void write(std::string_view text) { std::ofstream(path) << text; }
   std::string read(const fs::path& file) const { return base::read_file(file).value_or("(none)"); }
 
-  fs::path folder, path;
+  const base::TemporaryDirectory temporary;
+  const fs::path folder = temporary.path(), path = folder / "db.json";
   audio_common::asio::io_context io;
 };
 

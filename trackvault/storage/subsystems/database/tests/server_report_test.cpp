@@ -4,6 +4,8 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
+#include "base/tests/support.h"
+
 namespace trackvault::storage::subsystems::database {
 namespace {
 
@@ -11,16 +13,11 @@ namespace fs = std::filesystem;
 
 class ServerReportTest : public ::testing::Test {
  protected:
-  ServerReportTest() {
-    std::string name = ::testing::TempDir() + "server_reportXXXXXX";
-    folder = std::string(::mkdtemp(name.data())) + "/";
-  }
-  ~ServerReportTest() override { fs::remove_all(folder); }
-
   void write(const std::string& file, std::string_view text) { std::ofstream(folder + file) << text; }
   std::string report() const { return server_report({folder + "settings.json", folder + "db.json", folder}); }
 
-  std::string folder;
+  const base::TemporaryDirectory temporary;
+  const std::string folder = temporary / "";
 };
 
 TEST_F(ServerReportTest, SaysThatThereIsNoSite) {
