@@ -1,10 +1,9 @@
-#include "trackvault/storage/subsystems/database/server_report.h"
-
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 
 #include "base/tests/support.h"
+#include "trackvault/storage/subsystems/database/server_report.h"
 
 namespace trackvault::storage::subsystems::database {
 namespace {

@@ -1,6 +1,5 @@
-#include "cuecaster/model/validation.h"
-
 #include "cuecaster/model/errors.h"
+#include "cuecaster/model/validation.h"
 #include "fixture.h"
 
 namespace cuecaster::model {

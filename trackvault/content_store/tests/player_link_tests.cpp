@@ -1,6 +1,5 @@
 // Players on a real socket.
 #include "trackvault/content_store/player_link.h"
-
 #include "trackvault/content_store/tests/fixture.h"
 
 namespace trackvault::content_store {

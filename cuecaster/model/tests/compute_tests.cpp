@@ -1,5 +1,4 @@
 #include "cuecaster/model/compute.h"
-
 #include "fixture.h"
 
 namespace cuecaster::model {

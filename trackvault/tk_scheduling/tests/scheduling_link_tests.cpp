@@ -1,10 +1,9 @@
 // The link with a real broker; the scheduler is another client there.
-#include "trackvault/tk_scheduling/scheduling_link.h"
-
 #include <filesystem>
 
 #include "async_mqtt_client/tests/mosquitto.h"
 #include "trackvault/content_store/tests/fixture.h"
+#include "trackvault/tk_scheduling/scheduling_link.h"
 
 namespace trackvault::tk_scheduling {
 

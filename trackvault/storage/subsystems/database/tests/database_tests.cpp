@@ -1,11 +1,10 @@
-#include "trackvault/storage/subsystems/database/database.h"
-
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 #include <ranges>
 
 #include "json/merge.h"
+#include "trackvault/storage/subsystems/database/database.h"
 #include "trackvault/tk_shared/stream.h"
 
 namespace trackvault::storage::subsystems::database {

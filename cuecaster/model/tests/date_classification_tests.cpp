@@ -1,5 +1,4 @@
 #include "cuecaster/model/date_classification.h"
-
 #include "fixture.h"
 
 namespace cuecaster::model {

@@ -1,5 +1,3 @@
-#include "trackvault/storage/subsystems/database/filedb.h"
-
 #include <boost/asio/io_context.hpp>
 #include <filesystem>
 #include <fstream>
@@ -7,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/tests/support.h"
+#include "trackvault/storage/subsystems/database/filedb.h"
 #include "trackvault/storage/subsystems/database/upgrade.h"
 
 namespace trackvault::storage::subsystems::database {
