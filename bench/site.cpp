@@ -73,9 +73,11 @@ class Bench {
                            .unix_socket = "/run/zoa-dezu/httpproxy",
                            .headers = {{"Content-Type", "application/json"}},
                            .body = std::move(body)};
-    auto answer = co_await client_.fetch(std::move(request));
-    if (!answer || answer->status / 100 != 2) audio_common::fatal(answer ? answer->body : answer.error().text);
-    co_return std::move(answer->body);
+    const auto answer = co_await client_.open(std::move(request));
+    if (!answer) audio_common::fatal(answer.error().text);
+    auto text = co_await (*answer)->read_all();
+    if (!text || !(*answer)->is_success()) audio_common::fatal(text ? *text : text.error().text);
+    co_return std::move(*text);
   }
 
   Task<> measure(std::string method, std::string path, std::optional<std::string> body,

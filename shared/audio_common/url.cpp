@@ -54,7 +54,7 @@ int dots(std::string_view segment) {
   return count <= 2 ? count : 0;
 }
 
-std::string_view take_until(std::string_view& rest, std::string_view ends) {
+std::string_view take_before(std::string_view& rest, std::string_view ends) {
   const auto end = std::min(rest.find_first_of(ends), rest.size());
   const auto taken = rest.substr(0, end);
   rest.remove_prefix(end);
@@ -119,14 +119,14 @@ class UrlParser {
     }
     if (rest.starts_with("//")) return authority(rest.substr(2));
     if (rest.starts_with('/')) return path_and_query(rest);
-    opaque_path_ = percent_encode(take_until(rest, "?"), "");
+    opaque_path_ = percent_encode(take_before(rest, "?"), "");
     return query(rest);
   }
 
   Step file(std::string_view rest) {
     if (has_two_slashes(rest)) {
       rest.remove_prefix(2);
-      const auto name = take_until(rest, "/\\?");
+      const auto name = take_before(rest, "/\\?");
       auto host = name.empty() ? std::string() : parse_special_host(name);
       if (!host) return Fault(host.error());
       host_ = *host == "localhost" ? "" : std::move(*host);
@@ -137,7 +137,7 @@ class UrlParser {
   }
 
   Step authority(std::string_view rest) {
-    std::string_view host = take_until(rest, special_ ? "/\\?" : "/?");
+    std::string_view host = take_before(rest, special_ ? "/\\?" : "/?");
     const auto at = host.rfind('@');
     if (at != host.npos) {
       set_user_info(host.substr(0, at));
@@ -183,7 +183,7 @@ class UrlParser {
   Step path(std::string_view rest) {
     const std::string_view ends = special_ ? "/\\?" : "/?";
     for (;;) {
-      const auto segment = take_until(rest, ends);
+      const auto segment = take_before(rest, ends);
       const bool last = rest.empty() || rest[0] == '?';
       const int up = dots(segment);
       if (up == 2 && !segments_.empty()) segments_.pop_back();

@@ -122,12 +122,4 @@ Task<std::expected<std::unique_ptr<Download>, ClientError>> Client::open(Outboun
   co_return std::unique_ptr<Download>(std::move(transfer));
 }
 
-Task<std::expected<Answer, ClientError>> Client::fetch(Outbound request, std::size_t body_limit) {
-  auto download = co_await open(std::move(request));
-  if (!download) co_return std::unexpected(std::move(download.error()));
-  auto body = co_await (*download)->read_all(body_limit);
-  if (!body) co_return std::unexpected(std::move(body.error()));
-  co_return Answer{(*download)->status(), (*download)->headers(), std::move(*body)};
-}
-
 }  // namespace http

@@ -62,12 +62,6 @@ struct ClientError {
   std::string text;
 };
 
-struct Answer {
-  unsigned status = 0;
-  Headers headers;
-  std::string body;
-};
-
 inline constexpr std::size_t usual_body_limit = std::size_t{32} << 20;
 
 // An answer whose body is still arriving. Reads ahead by a quarter of a megabyte, then the sender has to wait.
@@ -92,8 +86,6 @@ class Client {
 
   // Returns when the answer's head is there.
   Task<std::expected<std::unique_ptr<Download>, ClientError>> open(Outbound request);
-  // With the whole body.
-  Task<std::expected<Answer, ClientError>> fetch(Outbound request, std::size_t body_limit = usual_body_limit);
 
  private:
   std::shared_ptr<Transfers> transfers_;

@@ -13,6 +13,20 @@ namespace http::tests {
 
 namespace {
 
+struct Answer {
+  unsigned status = 0;
+  Headers headers;
+  std::string body;
+};
+
+Task<std::expected<Answer, ClientError>> whole_answer(Client& client, Outbound request) {
+  auto download = co_await client.open(std::move(request));
+  if (!download) co_return std::unexpected(std::move(download.error()));
+  auto body = co_await (*download)->read_all();
+  if (!body) co_return std::unexpected(std::move(body.error()));
+  co_return Answer{(*download)->status(), (*download)->headers(), std::move(*body)};
+}
+
 // A server that keeps what it is asked.
 class ClientTest : public testing::Test {
  protected:
@@ -40,7 +54,7 @@ class ClientTest : public testing::Test {
 
   std::expected<Answer, ClientError> fetch(Outbound request) {
     std::expected<Answer, ClientError> result;
-    const auto ask = [&]() -> Task<> { result = co_await client_.fetch(std::move(request)); };
+    const auto ask = [&]() -> Task<> { result = co_await whole_answer(client_, std::move(request)); };
     loop_.run(ask());
     return result;
   }
@@ -190,7 +204,7 @@ TEST_F(ClientTest, WhoStopsWaitingEndsTheConnection) {
   audio_common::Tasks tasks(loop_.executor());
   const auto ask = [&]() -> Task<> {
     Outbound request{.url = silent.url()};
-    co_await client_.fetch(std::move(request));
+    co_await whole_answer(client_, std::move(request));
   };
   const auto exchange = [&]() -> Task<> {
     tasks.spawn(ask());

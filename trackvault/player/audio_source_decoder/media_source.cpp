@@ -6,6 +6,8 @@
 #include <system_error>
 #include <unistd.h>
 
+#include "base/file_descriptor.h"
+
 namespace trackvault::player::audio_source_decoder {
 
 namespace {
@@ -18,21 +20,20 @@ DecoderError system_error(int code = errno) {
 
 class FileSource final : public MediaSource {
  public:
-  FileSource(int file, std::uint64_t length) : file_(file), length_(length) {}
-  ~FileSource() override { ::close(file_); }
+  FileSource(base::FileDescriptor file, std::uint64_t length) : file_(std::move(file)), length_(length) {}
 
   std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
     for (;;) {
-      const ssize_t count = ::read(file_, buffer.data(), buffer.size());
+      const ssize_t count = ::read(file_.get(), buffer.data(), buffer.size());
       if (count >= 0) return static_cast<std::size_t>(count);
       if (errno != EINTR) return std::unexpected(system_error());
     }
   }
   std::optional<std::uint64_t> length() const override { return length_; }
-  bool seek(std::uint64_t offset) override { return ::lseek(file_, static_cast<off_t>(offset), SEEK_SET) >= 0; }
+  bool seek(std::uint64_t offset) override { return ::lseek(file_.get(), static_cast<off_t>(offset), SEEK_SET) >= 0; }
 
  private:
-  const int file_;
+  const base::FileDescriptor file_;
   const std::uint64_t length_;
 };
 
@@ -40,16 +41,12 @@ class FileSource final : public MediaSource {
 
 std::expected<std::unique_ptr<MediaSource>, DecoderError> open_file(const std::string& path) {
   // Without waiting: a pipe under a track's name would hold the thread for ever.
-  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file < 0) return std::unexpected(system_error());
+  base::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   struct stat status;
-  const int fault = ::fstat(file, &status) == 0 ? 0 : errno;
-  if (fault != 0 || !S_ISREG(status.st_mode)) {
-    ::close(file);
-    if (fault != 0) return std::unexpected(system_error(fault));
+  if (!file || ::fstat(file.get(), &status) != 0) return std::unexpected(system_error());
+  if (!S_ISREG(status.st_mode))
     return std::unexpected(DecoderError{DecoderError::Kind::Unsupported, "not a regular file"});
-  }
-  return std::make_unique<FileSource>(file, static_cast<std::uint64_t>(status.st_size));
+  return std::make_unique<FileSource>(std::move(file), static_cast<std::uint64_t>(status.st_size));
 }
 
 }  // namespace trackvault::player::audio_source_decoder
