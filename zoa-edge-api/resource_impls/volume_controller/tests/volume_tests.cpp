@@ -30,7 +30,7 @@ TEST(Scale, GainsAndVolumes) {
 Uuid id(std::uint8_t number) { return {{number}}; }
 std::vector<Reference> links(std::initializer_list<std::uint8_t> numbers) {
   std::vector<Reference> references;
-  for (const std::uint8_t number : numbers) references.push_back({.id = id(number)});
+  for (const std::uint8_t number : numbers) references.emplace_back().id = id(number);
   return references;
 }
 AudioSiteData sample() {
