@@ -52,7 +52,10 @@ if(CCACHE)
   set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()
 find_program(MOLD mold)
-if(MOLD AND NOT CMAKE_CROSSCOMPILING)
+if(CMAKE_CROSSCOMPILING)
+  # The linker would look for our libraries' own libraries in the sysroot only.
+  add_link_options(-Wl,-rpath-link,${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
+elseif(MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 

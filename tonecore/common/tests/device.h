@@ -60,7 +60,7 @@ class PrivateRoot {
 
  private:
   const base::TemporaryDirectory root_;
-  const base::FileDescriptor machine_{open("/", O_PATH | O_CLOEXEC)};
+  const base::FileDescriptor machine_{open("/proc/self/root", O_PATH | O_CLOEXEC)};  // an emulator has its own "/"
 };
 
 }  // namespace tonecore

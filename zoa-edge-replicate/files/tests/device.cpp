@@ -44,9 +44,13 @@ namespace zoa_edge_replicate::files {
 namespace fs = std::filesystem;
 
 void DeviceTest::empty_device() {
+  // An emulator can make no user namespace, and is started in one.
+  static const bool may_mount =
+      is_in_own_namespace || (::unshare(CLONE_NEWNS) == 0 &&
+                              ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 && ::chdir("/") == 0);
   for (const char* folder : {"/etc", "/var/spool"}) {
-    if (is_in_own_namespace) ::umount2(folder, MNT_DETACH);
-    if (!is_in_own_namespace || ::mount("none", folder, "tmpfs", 0, nullptr) != 0) {
+    if (may_mount) ::umount2(folder, MNT_DETACH);
+    if (!may_mount || ::mount("none", folder, "tmpfs", 0, nullptr) != 0) {
       fmt::print(stderr, "These tests need namespaces.\n");
       std::abort();
     }
