@@ -2,7 +2,7 @@
 """idle_device.py [SECONDS]: the whole device at rest after a day's work; each program's memory, and how often each of
 its threads is woken in that time (by default 120 s). Pages that programs share count in equal parts for PSS.
 
-    cmake/build release --target programs && bench/idle_device.py
+    bench/idle_device.py
 """
 
 import collections
