@@ -58,7 +58,9 @@ class Changes(PagingTest):
         self.assertEqual(self.add('Lost', 6004), {'code': 0, 'message': ''})
         self.site.fault('RemoveOwnership', error='Broken.', times=1)
         self.assertEqual(self.call('Set', 'enabled', False)['message'], 'Failed to disable castwarden')
-        self.site.run('mount', '--bind', '-o', 'ro', *['/etc/vereviz/castwarden'] * 2)
+        # In two steps, which keep the other flags: only the machine's root may drop the "nosuid" of its /tmp.
+        read_only = 'mount --bind $0 $0 && mount -o remount,bind,ro $0'
+        self.assertEqual(self.site.run('sh', '-c', read_only, '/etc/vereviz/castwarden'), (0, ''))
         self.assertEqual(self.call('Set', 'enabled', False)['code'], 0)
         self.assertEqual(self.call('Remove', f"sources['{hall}']")['code'], 0)
         self.site.stop_unit(UNIT)

@@ -126,7 +126,9 @@ TEST(Abuse, AHundredLoadsLeaveNoThreadOrDescriptor) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     return count("/proc/self/task") <= wanted;
   };
-  started("classification");  // whatever the libraries open once
+  // Whatever the libraries open once; on a machine with a system log, its socket too.
+  openlog(nullptr, LOG_NDELAY, LOG_USER);
+  started("classification");
   const long threads = count("/proc/self/task"), descriptors = count("/proc/self/fd");
   for (int round = 0; round < 100; ++round) {
     const std::unique_ptr<Instance> plugins[] = {started("level"), started("spl"), started("aad"),
