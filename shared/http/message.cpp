@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "audio_common/options.h"
+
 namespace http {
 
 namespace {
@@ -18,20 +19,7 @@ Response with_type(std::string text, unsigned status, const char* type) {
   return response;
 }
 
-class StayingCaller final : public Caller {
-  bool has_left() const override { return false; }
-  Task<> left() override {
-    audio_common::Wakeup never(co_await audio_common::asio::this_coro::executor);
-    for (;;) co_await never.wait();
-  }
-};
-
 }  // namespace
-
-Caller& staying_caller() {
-  static StayingCaller caller;
-  return caller;
-}
 
 Task<std::expected<std::string, Refusal>> Body::read_all(std::size_t limit) {
   using enum Rejection::Kind;

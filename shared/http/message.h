@@ -49,7 +49,6 @@ class Caller {
   virtual bool has_left() const = 0;  // as the connection is at this moment
   virtual Task<> left() = 0;          // ends when he has; to be awaited only when the body has been read
 };
-Caller& staying_caller();  // for a request that came over no connection
 
 struct Request {
   std::string method;
@@ -58,7 +57,7 @@ struct Request {
   Headers headers;
   std::vector<std::string_view> parameters;  // what the route's "{}" and "**" stand for; parts of the path
   Body& body;
-  Caller& caller = staying_caller();
+  Caller& caller;
 
   // Refuse when the header is missing or, for the number, is none.
   std::expected<std::string_view, Refusal> header(std::string_view name) const;

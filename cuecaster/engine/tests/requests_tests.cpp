@@ -3,6 +3,7 @@
 
 #include "cuecaster/engine/web_server.h"
 #include "fixture.h"
+#include "http/tests/staying_caller.h"
 #include "http/tests/support.h"
 
 namespace cuecaster::engine {
@@ -187,7 +188,7 @@ TEST_F(Requests, PathsLeadToTheirRoutes) {
   };
   for (const auto& [method, path, text, status] : cases) {
     http::tests::TextBody body(text);
-    http::Request request{.method = method, .path = path, .body = body};
+    http::Request request{.method = method, .path = path, .body = body, .caller = http::staying_caller};
     EXPECT_EQ(scheduler.run(http::answer(table, request)).status, status) << method << " " << path;
   }
 }

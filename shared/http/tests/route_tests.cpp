@@ -1,4 +1,5 @@
 #include "http/route.h"
+#include "http/tests/staying_caller.h"
 #include "http/uri.h"
 #include "support.h"
 
@@ -33,7 +34,7 @@ void check(const std::vector<Route>& routes, const std::vector<Case>& cases) {
   Loop loop;
   for (const Case& c : cases) {
     TextBody body("");
-    Request request{.method = c.method, .path = c.path, .body = body};
+    Request request{.method = c.method, .path = c.path, .body = body, .caller = staying_caller};
     const auto ask = [&]() -> Task<> {
       const Response response = co_await answer(routes, request);
       EXPECT_EQ(response.status, c.status) << c.method << " " << c.path;
@@ -122,7 +123,7 @@ TEST(Body, JsonNeedsItsMediaTypeOrNone) {
   Loop loop;
   for (const auto& [type, wanted] : cases) {
     TextBody body("{}");
-    Request request{.method = "PUT", .path = "/", .body = body};
+    Request request{.method = "PUT", .path = "/", .body = body, .caller = staying_caller};
     if (!type.empty()) request.headers.add("Content-Type", type);
     const auto read = [&]() -> Task<> {
       const auto text = co_await read_json_text(request);

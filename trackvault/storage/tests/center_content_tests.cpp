@@ -4,6 +4,7 @@
 #include "center_rpc/messages.h"
 #include "fixture.h"
 #include "http/server.h"
+#include "http/tests/staying_caller.h"
 #include "trackvault/storage/center_content_download.h"
 
 namespace trackvault::storage {
@@ -122,7 +123,7 @@ class CenterTest : public StorageTest {
   std::string sync(CenterContent content) {  // the error's message, or ""
     std::optional<std::string> message;
     links.spawn([](DeviceStorage& storage, CenterContent content, auto& message) -> Task<> {
-      auto syncing = storage.sync_center_content(std::move(content), http::staying_caller());
+      auto syncing = storage.sync_center_content(std::move(content), http::staying_caller);
       const auto synced = co_await std::move(syncing);
       message = synced ? "" : synced.error().message;
     }(*storage, std::move(content), message));

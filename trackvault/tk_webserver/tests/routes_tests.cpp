@@ -4,6 +4,7 @@
 #include <set>
 
 #include "http/route.h"
+#include "http/tests/staying_caller.h"
 #include "http/tests/support.h"
 #include "trackvault/content_store/tests/fixture.h"
 #include "trackvault/storage/device_storage.h"
@@ -46,8 +47,11 @@ class Routes : public testing::Test {
 
   // "200 text", or what a file holds.
   std::string ask(std::string method, std::string path, SlowBody& body, http::Headers headers = {}) {
-    http::Request request{
-        .method = std::move(method), .path = std::move(path), .headers = std::move(headers), .body = body};
+    http::Request request{.method = std::move(method),
+                          .path = std::move(path),
+                          .headers = std::move(headers),
+                          .body = body,
+                          .caller = http::staying_caller};
     std::string answer;
     audio_common::run(io, [&]() -> Task<> {
       const http::Response response = co_await http::answer(table, request);
