@@ -1,11 +1,11 @@
 #include "postwire/postwire_client.h"
 
 #include <glib.h>
+#include <postwire.h>
 
 #include "audio_common/logging.h"
 #include "json/json.h"
 #include "json/utf8.h"
-#include "platform/lib/postwire/postwire.h"
 
 namespace postwire {
 

@@ -1,10 +1,10 @@
 // The process's one link to the site-wide broker, and libmosquitto's set-up. It lives as long as the service serves.
 #pragma once
 
+#include <postwire.h>
 #include <string>
 
 #include "base/owned.h"
-#include "platform/lib/postwire/postwire.h"
 
 namespace zoa_edge_replicate::device {
 
