@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include "audio_common/bus_call.h"
+#include "base/file_descriptor.h"
 #include "support.h"
 
 namespace audio_common {
@@ -18,13 +19,20 @@ class Bus : public testing::Test {
     write_text(config, "<busconfig><listen>" + address +
                            "</listen><policy context=\"default\"><allow send_destination=\"*\"/>"
                            "<allow receive_sender=\"*\"/><allow own=\"*\"/><allow user=\"*\"/></policy></busconfig>");
+    // Its socket is there a moment before it listens; it prints its address afterwards.
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const base::FileDescriptor printed(ends[0]);
     daemon_ = ::fork();
     if (daemon_ == 0) {
-      ::execlp("dbus-daemon", "dbus-daemon", ("--config-file=" + config).c_str(), "--nofork", nullptr);
+      ::dup2(ends[1], STDOUT_FILENO);
+      ::execlp("dbus-daemon", "dbus-daemon", ("--config-file=" + config).c_str(), "--nofork", "--print-address",
+               nullptr);
       ::_exit(1);
     }
+    ::close(ends[1]);
+    for (char c = 0; c != '\n';) ASSERT_EQ(::read(printed.get(), &c, 1), 1);
     ::setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
-    for (int i = 0; i < 6000 && !std::filesystem::exists(directory_ / "bus"); ++i) ::usleep(10'000);
   }
   void TearDown() override { stop_bus(); }
   void stop_bus() {
