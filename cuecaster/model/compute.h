@@ -28,6 +28,10 @@ namespace cuecaster::model {
 // Triggers every second can ask for billions of events; more in one day's list is refused with TooManyEvents.
 inline constexpr std::size_t most_events_of_a_day = 500'000;
 
+// Intermediate events hold copies of their ids and traces, which may be long: more bytes of them in one computation are
+// refused in the same way.
+inline constexpr std::size_t most_text_memory = 16 << 20;
+
 // Uniform 32-bit words; the default is the thread's own generator, seeded by the system.
 using RandomWords = std::function<std::uint32_t()>;
 std::uint32_t random_word();
@@ -59,6 +63,7 @@ class ComputeContext {
   const SchedulerConf& configuration_;
   Occurrences occurrences_;
   RandomWords random_;
+  std::size_t text_memory_ = 0;  // of the intermediate events so far
 };
 
 // Adds a further day to a list that is being consumed from its end; both are and stay latest first.

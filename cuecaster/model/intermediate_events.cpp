@@ -19,6 +19,13 @@ std::vector<std::string> trace_of(const Origin* origin) {
   return trace;
 }
 
+std::size_t memory_of(const std::optional<std::vector<std::string>>& texts) {
+  std::size_t bytes = 0;
+  if (texts)
+    for (const std::string& text : *texts) bytes += sizeof text + text.size();
+  return bytes;
+}
+
 void clip_to(Date day, IntermediateEvent& event) {
   if (!event.end) {
     if (event.start.date == day) event.actual_start = event.start;
@@ -40,6 +47,8 @@ std::expected<void, ApiError> ComputeContext::compute_schedule_events(Date day, 
   if (events.size() + (*occurrences)->size() > most_occurrences) {
     return std::unexpected(too_many_events_error(id, most_occurrences));
   }
+  const std::size_t count_before = events.size();
+  std::size_t memory = text_memory_;
   for (const Occurrence& occurrence : **occurrences) {
     IntermediateEvent& event = events.emplace_back();
     event.start = occurrence.start;
@@ -49,8 +58,15 @@ std::expected<void, ApiError> ComputeContext::compute_schedule_events(Date day, 
     event.activity_ids = occurrence.origin->entry->activity_ids;
     event.default_index = occurrence.origin->entry->default_index;
     if (trace) event.trace = trace_of(occurrence.origin);
+    memory += memory_of(event.activity_ids) + memory_of(event.trace);
+    if (memory > most_text_memory) {
+      const std::size_t fitting = events.size() - 1;
+      events.resize(count_before);
+      return std::unexpected(too_many_events_error(id, fitting));
+    }
     if (clip) clip_to(day, event);
   }
+  text_memory_ = memory;
   return {};
 }
 

@@ -135,6 +135,23 @@ TEST(DayEvents, DoublingReferencesAreBounded) {
   EXPECT_EQ(day_of(doubling(absolute(R"({"e":{"Trigger":{"at":"12:00"}}})"), 60)), "TooManyEvents");
 }
 
+// Each event has a copy of its ids: a few thousand events, and gigabytes.
+TEST(ScheduleEvents, LongTextsAreBoundedAndTheDayGoesOn) {
+  const std::string reference = R"({"e":{"Trigger":{"at":"12:00"}}})";
+  for (const auto& [count, length] : {std::pair(1500, 1), std::pair(1, 50'000)}) {
+    SchedulerConf configuration = doubling(absolute(reference), 13);
+    configuration.schedules["s12"].entries["0"].activity_ids.emplace(count, std::string(length, 'x'));
+    ComputeContext context(configuration);
+    std::vector<IntermediateEvent> events;
+    ASSERT_TRUE(context.compute_schedule_events(day, "s1", events, true, true));
+    const auto computed = context.compute_schedule_events(day, "s12", events, true, true);
+    ASSERT_FALSE(computed);
+    EXPECT_EQ(computed.error().reason, "TooManyEvents");
+    EXPECT_EQ(events.size(), 2u);
+    EXPECT_TRUE(context.compute_day_events(day));
+  }
+}
+
 TEST(ScheduleEvents, TellWhereTheyComeFromAndWhatLiesOnTheDay) {
   const SchedulerConf configuration = schedules_of(
       R"({"hours":{"e0":)" + absolute(R"({"o":{"Interval":{"start":"00:30","end":"20:00"}}})") + R"(},"s":{"e1":)" +
