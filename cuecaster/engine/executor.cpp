@@ -39,7 +39,7 @@ void send_trigger(const EventSource& source, Ipc& ipc) {
 
 std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime& now,
                                                                  const model::SchedulerConf& configuration,
-                                                                 const Executor* previous) {
+                                                                 OverfullDay overfull, const Executor* previous) {
   Executor fresh;
   for (const auto& [id, schedule] : configuration.schedules) {
     if (!schedule.enabled) continue;
@@ -51,16 +51,23 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
   fresh.fallback_deadline_ = now + grace;
   fresh.other_source_active_ = previous && previous->other_source_active_;
   // What began on an earlier day may still be on, and what belongs to a later one may already begin today.
-  const auto planned = fresh.plan(now.date - fresh.span_.last, now.date - fresh.span_.first, configuration);
-  if (!planned) return std::unexpected(planned.error());
+  model::ComputeContext context(configuration);
+  for (Date day = now.date - fresh.span_.last; day <= now.date - fresh.span_.first; day = day + std::chrono::days(1)) {
+    const auto planned = fresh.plan(day, context);
+    if (planned) continue;
+    if (overfull == OverfullDay::Refuse || planned.error().reason != model::too_many_events) {
+      return std::unexpected(planned.error());
+    }
+    log::error(log_target, "Nothing of {} is carried out: {}", text(day), planned.error().message);
+  }
   fresh.process(now, nullptr, previous);
   fresh.events_.shrink_to_fit();
   return fresh;
 }
 
 std::expected<void, ApiError> Executor::begin_day(const DateTime& now, const model::SchedulerConf& configuration) {
-  const Date day = now.date - span_.first;
-  auto planned = plan(day, day, configuration);
+  model::ComputeContext context(configuration);
+  auto planned = plan(now.date - span_.first, context);
   if (planned)
     today_ = now.date;
   else
@@ -68,21 +75,16 @@ std::expected<void, ApiError> Executor::begin_day(const DateTime& now, const mod
   return planned;
 }
 
-std::expected<void, ApiError> Executor::plan(Date first, Date last, const model::SchedulerConf& configuration) {
-  model::ComputeContext context(configuration);
-  std::vector<model::ComputedEvent> planned;
-  for (Date day = first; day <= last; day = day + std::chrono::days(1)) {
-    auto events = context.compute_day_events(day);
-    if (!events) return std::unexpected(events.error());
-    std::erase_if(*events,
-                  [&](const auto& event) { return event.kind == Kind::Trigger && event.time <= processed_until_; });
-    if (planned.size() + events->size() > 2 * model::most_events_of_a_day) {
-      return std::unexpected(
-          model::too_many_events_error(events->front().source->schedule_id, model::most_events_of_a_day));
-    }
-    model::merge_events(planned, std::move(*events));
+std::expected<void, ApiError> Executor::plan(Date day, model::ComputeContext& context) {
+  auto events = context.compute_day_events(day);
+  if (!events) return std::unexpected(events.error());
+  std::erase_if(*events,
+                [&](const auto& event) { return event.kind == Kind::Trigger && event.time <= processed_until_; });
+  if (!events->empty() && events_.size() + events->size() > 2 * model::most_events_of_a_day) {
+    return std::unexpected(
+        model::too_many_events_error(events->front().source->schedule_id, model::most_events_of_a_day));
   }
-  model::merge_events(events_, std::move(planned));
+  model::merge_events(events_, std::move(*events));
   return {};
 }
 

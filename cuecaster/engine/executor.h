@@ -27,10 +27,15 @@ using model::DateTime;
 
 class Executor {
  public:
+  // What becomes of a day with too many events. A new configuration is refused for it. One that is in force was
+  // accepted on a better day: the scheduler has to live with it, or nobody could change it any more.
+  enum class OverfullDay { Refuse, LeaveOut };
+
   // The state of things at `now`, without sending the triggers that have passed. From a previous executor it takes over
   // what the user and the players said: the chosen source, if the same interval is still on, and what is playing.
   static std::expected<Executor, ApiError> rebuild_and_catch_up(const DateTime& now,
                                                                 const model::SchedulerConf& configuration,
+                                                                OverfullDay overfull,
                                                                 const Executor* previous = nullptr);
 
   // Whether the calendar has moved on since a day was last begun.
@@ -64,7 +69,7 @@ class Executor {
     std::size_t number = 0;     // a later beginning has a higher one
   };
 
-  std::expected<void, ApiError> plan(Date first, Date last, const model::SchedulerConf& configuration);
+  std::expected<void, ApiError> plan(Date day, model::ComputeContext& context);
   bool process(const DateTime& now, Ipc* ipc, const Executor* previous);
   void begin_interval(const Source& source, const Executor* previous);
   void end_interval(const model::EventSource& source);

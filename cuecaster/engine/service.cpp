@@ -99,7 +99,8 @@ Task<std::expected<void, std::string>> start_and_serve(ServiceSettings settings)
   const auto events = std::make_shared<postwire::Events>(loop, most_external_events);
   auto external_broker = co_await postwire::PostWireClient::create(events);
   if (!external_broker) co_return std::unexpected(external_broker.error());
-  auto executor = Executor::rebuild_and_catch_up(audio_common::local_now(clock), (*stored)->scheduler_config);
+  auto executor = Executor::rebuild_and_catch_up(audio_common::local_now(clock), (*stored)->scheduler_config,
+                                                 Executor::OverfullDay::LeaveOut);
   if (!executor) co_return std::unexpected(audio_common::debug_text(executor.error()));
 
   CuecasterContext context(loop, settings.configuration_file, std::move(*stored), std::move(*executor),

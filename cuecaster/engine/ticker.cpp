@@ -28,7 +28,8 @@ void notify(const CuecasterContext& context, const DateTime& now, bool with_time
 void jump_to(CuecasterContext& context, const DateTime& now) {
   log::info("cuecaster::cuecaster_context",
             "Significant time jump detected. Ignoring triggers and adjusting accordingly.");
-  auto executor = Executor::rebuild_and_catch_up(now, context.configuration(), &context.executor);
+  auto executor =
+      Executor::rebuild_and_catch_up(now, context.configuration(), Executor::OverfullDay::LeaveOut, &context.executor);
   if (!executor) return log_error(executor.error());
   context.executor = std::move(*executor);
   publish_states(context);

@@ -40,7 +40,7 @@ ApiError invalid_event_parameter_error(std::string_view parameter, std::optional
 
 ApiError too_many_events_error(std::string_view schedule_id, std::size_t limit) {
   return {ApiErrorKind::InvalidParameters,
-          "TooManyEvents",
+          std::string(too_many_events),
           fmt::format("With schedule {} there are more than {} events to compute.", schedule_id, limit),
           {}};
 }

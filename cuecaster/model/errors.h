@@ -25,6 +25,7 @@ ApiError interval_end_time_before_start_time_error();
 ApiError invalid_activity_id_error();
 ApiError invalid_event_parameter_error(std::string_view parameter, std::optional<std::string_view> event_id,
                                        std::string_view entry_id);
+inline constexpr std::string_view too_many_events = "TooManyEvents";
 ApiError too_many_events_error(std::string_view schedule_id, std::size_t limit);
 
 }  // namespace cuecaster::model

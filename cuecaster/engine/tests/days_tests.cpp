@@ -106,6 +106,15 @@ TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
     configuration.schedules[fmt::format("mad{}", i)] = schedules_of(R"({"s":{"e":)" + mad + "}}").schedules["s"];
   }
   EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T00:05"), "00:03 silence; ");
+
+  // Neither a start nor a jump of the clock fails on that day, and the schedules can be removed.
+  Scheduler scheduler("2025-03-02T00:01", configuration);
+  EXPECT_EQ(scheduler.until("2025-03-02T00:05"), "00:03 silence; ");
+  scheduler.context().time_source = model::VirtualTime{at("2025-03-09T00:01"), 60};
+  EXPECT_EQ(scheduler.until("2025-03-09T00:05"), "00:02 music; 00:03 silence; ");
+  const std::string whole = json::compact(configuration);
+  EXPECT_EQ(scheduler.call("set", "configuration", whole), "TooManyEvents");
+  EXPECT_EQ(scheduler.call("remove", "configuration/schedules/mad0"), R"({"status":"ok"})");
 }
 
 // What is on is the same for an executor that ran all year and for one that starts at that moment.
@@ -125,13 +134,13 @@ TEST(Days, AYearGoesByThePlanWithAStartAtAnyMoment) {
 
   boost::asio::io_context loop;
   Ipc ipc(loop.get_executor());
-  auto running = Executor::rebuild_and_catch_up(first, configuration).value();
+  auto running = Executor::rebuild_and_catch_up(first, configuration, Executor::OverfullDay::Refuse).value();
   for (DateTime now = first + 1min; now < last; now = now + 1min) {
     if (running.is_new_day(now)) running.begin_day(now, configuration).value();
     running.process_due_events(now, ipc);
     while (ipc.queue().try_receive()) ++sent;
     if (now.time.seconds % 97 != 0) continue;
-    const auto started = Executor::rebuild_and_catch_up(now, configuration).value();
+    const auto started = Executor::rebuild_and_catch_up(now, configuration, Executor::OverfullDay::Refuse).value();
     ASSERT_EQ(json::compact(started.states()), json::compact(running.states())) << text(now);
   }
   EXPECT_EQ(sent, planned);

@@ -41,7 +41,7 @@ class Scheduler {
  public:
   Scheduler(const std::string& now, const model::SchedulerConf& configuration) {
     const auto events = std::make_shared<postwire::Events>(loop_.get_executor(), 100);
-    auto executor = Executor::rebuild_and_catch_up(at(now), configuration);
+    auto executor = Executor::rebuild_and_catch_up(at(now), configuration, Executor::OverfullDay::LeaveOut);
     if (!executor) throw std::runtime_error(executor.error().message);
     const auto stored =
         std::make_shared<const model::SchedulerConfigFile>(model::SchedulerConfigFile{6, configuration});
