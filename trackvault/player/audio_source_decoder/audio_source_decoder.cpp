@@ -11,8 +11,8 @@ namespace trackvault::player::audio_source_decoder {
 
 namespace {
 
-constexpr std::size_t most_prefetched_bytes = 100'000;
-constexpr int most_faults_at_the_end = 1000;  // a picture in a tag holds many things that look like frames
+constexpr std::size_t most_prefetched_bytes = 1'000'000;  // three seconds of any usual station
+constexpr int most_faults_at_the_end = 1000;              // a picture in a tag holds many things that look like frames
 
 }  // namespace
 

@@ -71,7 +71,7 @@ class AudioSourceDecoder {
 std::expected<AudioSourceDecoder, DecoderError> open_decoder_blocking(const std::string& path,
                                                                       AudioSourceDecoder::MetadataCallback callback);
 
-// Queues packets until they last as long as the target or hold 100,000 bytes, whichever comes first.
+// Queues packets until they last as long as the target or hold a million bytes, whichever comes first.
 std::expected<AudioSourceDecoder, DecoderError> open_and_prefetch_blocking(
     std::unique_ptr<MediaSource> source, std::chrono::microseconds target,
     AudioSourceDecoder::MetadataCallback callback);

@@ -8,6 +8,7 @@
 
 #include "trackvault/player/audio_source_decoder/file_info.h"
 #include "trackvault/player/audio_source_decoder/output_frames.h"
+#include "trackvault/player/audio_source_decoder/packet.h"
 
 namespace trackvault::player::audio_source_decoder {
 namespace {
@@ -217,6 +218,16 @@ TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
   const Played joined = play(content("tone.mp3").substr(1111), failure);
   EXPECT_EQ(joined.error, failure);
   EXPECT_GT(joined.frames.size(), 48000u);
+}
+
+TEST(Decoding, AStreamOfManyBytesIsFetchedForThreeSecondsToo) {
+  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  auto stream = std::make_unique<TextSource>(wav(2, 48000, std::vector<std::int16_t>(5 * 96000)), failure);
+  auto decoder = open_and_prefetch_blocking(std::move(stream), std::chrono::seconds(3), {});
+  ASSERT_TRUE(decoder);
+  std::size_t bytes = 0;
+  for (const auto& packet : decoder->queued_packets()) bytes += packet->bytes().size();
+  EXPECT_GE(bytes, 3u * 192000);
 }
 
 TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
