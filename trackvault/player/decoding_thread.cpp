@@ -29,22 +29,14 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
   };
   std::deque<Kept> window;  // the last seconds of the stream: what will be played first
   microseconds window_duration{}, received{};
-  auto& queued = decoder.queued_packets();
   const auto start = std::chrono::steady_clock::now();
   for (milliseconds elapsed = speed_test_tick; received < test.target; elapsed += speed_test_tick) {
     int without_duration = 0;
     while (received < elapsed) {
-      std::unique_ptr<Packet> packet;
-      if (!queued.empty()) {
-        packet = std::move(queued.front());
-        queued.pop_front();
-      } else {
-        auto read = decoder.next_packet();
-        if (!read) return std::unexpected(read.error());
-        if (!*read) return std::unexpected(DecoderError{DecoderError::Kind::DecodeUnderrun, ""});
-        packet = std::move(*read);
-      }
-      const auto duration = decoder.packet_duration(*packet);
+      auto packet = decoder.take_packet();
+      if (!packet) return std::unexpected(packet.error());
+      if (!*packet) return std::unexpected(DecoderError{DecoderError::Kind::DecodeUnderrun, ""});
+      const auto duration = decoder.packet_duration(**packet);
       if (!duration) return std::unexpected(duration.error());
       if (*duration == microseconds(0) && ++without_duration > most_packets_without_duration) {
         return std::unexpected(
@@ -52,7 +44,7 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
       }
       received += *duration;
       window_duration += *duration;
-      window.push_back({std::move(packet), *duration});
+      window.push_back({std::move(*packet), *duration});
       while (window_duration > test.prefetch) {
         window_duration -= window.front().duration;
         window.pop_front();
@@ -60,7 +52,7 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
     }
     if (!blocks.sleep_until(start + elapsed)) return false;
   }
-  for (Kept& kept : window) queued.push_back(std::move(kept.packet));
+  for (Kept& kept : window) decoder.queued_packets().push_back(std::move(kept.packet));
   audio_common::log::info("tk_player::pipeline", "Speed test passed {}s! Transitioning to playback.",
                           std::chrono::duration_cast<std::chrono::seconds>(test.target).count());
   return true;

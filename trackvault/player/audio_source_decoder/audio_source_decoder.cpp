@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t most_prefetched_bytes = 1'000'000;  // three seconds of any usual station
 constexpr int most_faults_at_the_end = 1000;              // a picture in a tag holds many things that look like frames
+constexpr int most_refused_packets = 10;  // in a row; a station changes its source in the middle of a frame
 
 }  // namespace
 
@@ -68,23 +69,28 @@ std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::decod
 }
 
 std::expected<std::optional<AudioBlock>, DecoderError> AudioSourceDecoder::next_block() {
-  for (;;) {
+  for (int refused = 0;;) {
     auto block = codec_->next();
-    if (!block || *block) return block;
-    if (ended_) return std::nullopt;
+    if (block && (*block || ended_)) return block;
 
-    std::unique_ptr<Packet> packet;
-    if (queued_.empty()) {
-      auto read = next_packet();
-      if (!read) return std::unexpected(read.error());
-      packet = std::move(*read);
+    std::expected<void, DecoderError> taken;
+    if (block) {
+      auto packet = take_packet();
+      if (!packet) return std::unexpected(packet.error());
+      ended_ = !*packet;
+      taken = codec_->send(packet->get());
     } else {
-      packet = std::move(queued_.front());
-      queued_.pop_front();
+      taken = std::unexpected(block.error());
     }
-    ended_ = !packet;
-    if (const auto sent = codec_->send(packet.get()); !sent) return std::unexpected(sent.error());
+    if (!taken && (container_->is_file() || ++refused > most_refused_packets)) return std::unexpected(taken.error());
   }
+}
+
+std::expected<std::unique_ptr<Packet>, DecoderError> AudioSourceDecoder::take_packet() {
+  if (queued_.empty()) return next_packet();
+  auto packet = std::move(queued_.front());
+  queued_.pop_front();
+  return packet;
 }
 
 std::expected<AudioSourceDecoder, DecoderError> open_decoder_blocking(const std::string& path,

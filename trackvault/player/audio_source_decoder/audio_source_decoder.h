@@ -49,8 +49,9 @@ class AudioSourceDecoder {
   std::expected<std::unique_ptr<Packet>, DecoderError> next_packet();
   std::expected<std::chrono::microseconds, DecoderError> packet_duration(const Packet& packet) const;
 
-  // Packets that decode() takes before it reads new ones.
+  // What was read and is still to be decoded. take_packet() reads on when there is none left.
   std::deque<std::unique_ptr<Packet>>& queued_packets() { return queued_; }
+  std::expected<std::unique_ptr<Packet>, DecoderError> take_packet();
 
   // The next block of audio; empty at the end.
   std::expected<std::optional<AudioBlock>, DecoderError> decode();

@@ -9,6 +9,7 @@
 #include "trackvault/player/audio_source_decoder/file_info.h"
 #include "trackvault/player/audio_source_decoder/output_frames.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
+#include "trackvault/player/audio_source_decoder/probe.h"
 
 namespace trackvault::player::audio_source_decoder {
 namespace {
@@ -218,6 +219,26 @@ TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
   const Played joined = play(content("tone.mp3").substr(1111), failure);
   EXPECT_EQ(joined.error, failure);
   EXPECT_GT(joined.frames.size(), 48000u);
+}
+
+// So many frames keep their header only.
+std::string spoiled_tone(int frames) {
+  std::string tone = content("tone.mp3");
+  std::size_t place = 10 + 72;  // behind its tag
+  for (int frame = 0; frame < 10 + frames; ++frame) {
+    const auto header = read_mpeg_frame_header(std::as_bytes(std::span(tone).subspan(place)));
+    if (frame >= 10) tone.replace(place + 4, header->bytes - 4, header->bytes - 4, '\xff');
+    place += header->bytes;
+  }
+  return tone;
+}
+
+TEST(Decoding, AStreamGoesOnBehindAFewBadFrames) {
+  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  const Played one = play(spoiled_tone(1), failure);
+  EXPECT_EQ(one.error, failure);
+  EXPECT_GT(one.frames.size(), 60'000u);
+  EXPECT_EQ(play(spoiled_tone(20), failure).error->kind, ProbableDataCorruption);
 }
 
 TEST(Decoding, AStreamOfManyBytesIsFetchedForThreeSecondsToo) {
