@@ -27,7 +27,7 @@ class Packet;
 // A header may claim any rate; below this one a second of sound would fill gigabytes.
 inline constexpr int lowest_sample_rate = 1000;
 
-// Decoded audio of one packet, valid until the next call to the decoder.
+// Decoded audio, a packet's at most, valid until the next call to the decoder.
 struct AudioBlock {
   std::span<const float> left, right;  // the same samples for a mono source; channels beyond the second are dropped
   int sample_rate;

@@ -15,6 +15,8 @@ namespace {
 
 using enum DecoderError::Kind;
 
+constexpr int longest_block = 4096;  // samples: a packet of PCM may last for hours
+
 constexpr std::array allowed_codecs{
     AV_CODEC_ID_ADPCM_MS,  AV_CODEC_ID_ADPCM_IMA_WAV, AV_CODEC_ID_FLAC,      AV_CODEC_ID_MP3,
     AV_CODEC_ID_VORBIS,    AV_CODEC_ID_PCM_S32LE,     AV_CODEC_ID_PCM_S32BE, AV_CODEC_ID_PCM_S24LE,
@@ -77,33 +79,39 @@ class LibraryCodec final : public Codec {
   }
 
   std::expected<std::optional<AudioBlock>, DecoderError> next() override {
-    const int result = library().avcodec_receive_frame(context_, frame_);
-    if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return std::nullopt;
-    if (result < 0) return std::unexpected(from_decoding_error(result));
-    return block();
+    if (given_ == frame_->nb_samples) {
+      given_ = 0;
+      const int result = library().avcodec_receive_frame(context_, frame_);
+      if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return std::nullopt;
+      if (result < 0) return std::unexpected(from_decoding_error(result));
+    }
+    const int first = given_;
+    given_ = std::min(frame_->nb_samples, first + longest_block);
+    return block(first, given_ - first);
   }
 
  private:
-  std::expected<std::optional<AudioBlock>, DecoderError> block() {
+  std::expected<std::optional<AudioBlock>, DecoderError> block(int first, int length) {
     const auto format = static_cast<AVSampleFormat>(frame_->format);
     const bool planar = library().av_sample_fmt_is_planar(format) != 0;
     const int channels = frame_->ch_layout.nb_channels;
-    const auto count = static_cast<std::size_t>(frame_->nb_samples);
+    const auto count = static_cast<std::size_t>(length);
     if (channels < 1) return std::unexpected(DecoderError{ProbableDataCorruption, "unknown channel count"});
 
     std::array<std::span<const float>, 2> sides;
     for (int side = 0; side < std::min(channels, 2); ++side) {
       if (format == AV_SAMPLE_FMT_FLTP) {
-        sides[side] = {reinterpret_cast<const float*>(frame_->extended_data[side]), count};
+        sides[side] = {reinterpret_cast<const float*>(frame_->extended_data[side]) + first, count};
         continue;
       }
       const auto* known =
           std::ranges::find(sample_formats, library().av_get_packed_sample_fmt(format), &SampleFormat::packed);
       if (known == std::end(sample_formats)) return std::unexpected(DecoderError{Unsupported, "sample format"});
       converted_[side].resize(count);
-      const std::uint8_t* from =
-          planar ? frame_->extended_data[side] : frame_->data[0] + side * library().av_get_bytes_per_sample(format);
-      known->convert(from, planar ? 1 : channels, converted_[side]);
+      const int step = planar ? 1 : channels;
+      const std::uint8_t* samples = planar ? frame_->extended_data[side] : frame_->data[0];
+      const int offset = (first * step + (planar ? 0 : side)) * library().av_get_bytes_per_sample(format);
+      known->convert(samples + offset, step, converted_[side]);
       sides[side] = converted_[side];
     }
     if (channels == 1) sides[1] = sides[0];
@@ -112,6 +120,7 @@ class LibraryCodec final : public Codec {
 
   AVCodecContext* context_ = nullptr;
   AVFrame* frame_;
+  int given_ = 0;  // of the frame's samples
   std::array<std::vector<float>, 2> converted_;
 };
 

@@ -251,6 +251,18 @@ TEST(Decoding, AStreamOfManyBytesIsFetchedForThreeSecondsToo) {
   EXPECT_GE(bytes, 3u * 192000);
 }
 
+TEST(Decoding, ALongPacketIsConvertedInPieces) {
+  auto source = std::make_unique<TextSource>(content("two_songs_flac.ogg"), std::nullopt);
+  auto decoder = AudioSourceDecoder::open(std::move(source), "", {});
+  ASSERT_TRUE(decoder);
+  std::size_t samples = 0;
+  for (auto block = decoder->decode(); block && *block; block = decoder->decode()) {
+    EXPECT_LE((*block)->left.size(), 4096u);
+    samples += (*block)->left.size();
+  }
+  EXPECT_EQ(samples, 96000u);
+}
+
 TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
   const Played played = play(content("two_songs.ogg"));
   EXPECT_EQ(played.error, std::nullopt);
