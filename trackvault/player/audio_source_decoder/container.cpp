@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
@@ -17,10 +18,7 @@ namespace {
 
 using enum DecoderError::Kind;
 
-constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
-constexpr std::size_t probe_limit = 64 * 1024;
-constexpr std::size_t beginning_length = 32 * 1024;
-constexpr std::size_t most_id3_tags = 8;  // one behind the other
+constexpr int most_analysed_bytes = 64 * 1024;  // for a length that no header states
 constexpr int io_buffer_file = 32 * 1024;
 constexpr int io_buffer_live = 2048;
 
@@ -46,7 +44,7 @@ std::optional<std::string> tag(const AVFormatContext& format, const AVStream& st
   // Ogg keeps the tags with its stream, the others with the file.
   for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
     const AVDictionaryEntry* entry = library().av_dict_get(tags, key, nullptr, 0);
-    if (entry) return json::valid_utf8(last_value(entry->value, key, beginning));
+    if (entry) return shown_text(last_value(entry->value, key, beginning));
   }
   return std::nullopt;
 }
@@ -94,10 +92,10 @@ std::expected<std::unique_ptr<Container>, DecoderError> Container::open(std::uni
   if (const auto loaded = load_decoding_library(); !loaded) {
     return std::unexpected(DecoderError{FetchEncodedAudio, loaded.error()});  // no fault of the source
   }
-  std::unique_ptr<Container> container(new Container(std::move(source)));
-  const auto format = container->probe(extension);
-  if (!format) return std::unexpected(format.error());
-  if (const auto opened = container->open_format(*format); !opened) return std::unexpected(opened.error());
+  auto plain = PlainSource::open(std::move(source), extension);
+  if (!plain) return std::unexpected(plain.error());
+  std::unique_ptr<Container> container(new Container(std::move(*plain)));
+  if (const auto opened = container->open_format(); !opened) return std::unexpected(opened.error());
   const auto selected = container->select_track();
   if (!selected) return std::unexpected(container->cause_of(selected.error()));
   return container;
@@ -109,56 +107,8 @@ Container::~Container() {
   library().avio_context_free(&io_);
 }
 
-// False when the source ends before.
-std::expected<bool, DecoderError> Container::read_head(std::size_t length) {
-  while (head_.size() < length) {
-    const std::size_t old = head_.size();
-    head_.resize(length);
-    const auto count = source_->read(std::span(head_).subspan(old));
-    head_.resize(old + count.value_or(0));
-    if (!count) return std::unexpected(count.error());
-    if (*count == 0) return false;
-  }
-  return true;
-}
-
-std::expected<const char*, DecoderError> Container::probe(std::string_view extension) {
-  const bool seekable = source_->length().has_value();
-  std::uint64_t start = 0;
-  for (std::size_t tags = 0; seekable && tags < most_id3_tags; ++tags) {
-    const auto read = read_head(10);
-    if (!read) return std::unexpected(read.error());
-    const std::size_t tag = id3_tag_length(head_);
-    if (tag == 0) break;
-    start += tag;
-    head_.clear();
-    source_->seek(start);
-  }
-
-  const char* format = nullptr;
-  for (std::size_t length = probe_step; !format && length <= probe_limit; length *= 2) {
-    const auto read = read_head(length);
-    if (!read) return std::unexpected(read.error());
-    // A live stream with a tag in front: only MPEG audio comes that way.
-    format = id3_tag_length(head_) != 0 ? "mp3" : probe_format(head_);
-    if (!*read) break;
-  }
-  if (!format) format = format_of_extension(extension);
-  if (!format) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
-
-  if (seekable) {
-    head_.clear();
-    source_->seek(0);
-    if (const auto read = read_head(beginning_length); !read) return std::unexpected(read.error());
-    beginning_.assign(reinterpret_cast<const char*>(head_.data()), head_.size());
-    head_ = {};
-    source_->seek(0);
-  }
-  return format;
-}
-
-std::expected<void, DecoderError> Container::open_format(const char* name) {
-  const AVInputFormat* input = library().av_find_input_format(name);
+std::expected<void, DecoderError> Container::open_format() {
+  const AVInputFormat* input = library().av_find_input_format(source_->format());
   if (!input) return std::unexpected(DecoderError{Unsupported, "no suitable format reader found"});
   const bool seekable = source_->length().has_value();
   const int buffer_size = seekable ? io_buffer_file : io_buffer_live;
@@ -170,7 +120,7 @@ std::expected<void, DecoderError> Container::open_format(const char* name) {
   io_->seekable = seekable ? AVIO_SEEKABLE_NORMAL : 0;
   format_->pb = io_;
   format_->flags |= AVFMT_FLAG_CUSTOM_IO;
-  format_->probesize = probe_limit;
+  format_->probesize = most_analysed_bytes;
 
   const int result = library().avformat_open_input(&format_, "", input, nullptr);
   if (result < 0) return std::unexpected(failure(result));
@@ -234,6 +184,7 @@ std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
     if (wanted) break;
     library().av_packet_unref(packet->av);
   }
+  source_->sound_came();
   if (packet->av->duration > 0) {
     const TimeBase base = time_base();
     const auto ticks =
@@ -254,16 +205,20 @@ TimeBase Container::time_base() const {
 }
 
 std::optional<Tags> Container::new_tags() {
+  // The format keeps the picture of every song that a station sends.
+  for (AVStream* stream : std::span(format_->streams, format_->nb_streams)) {
+    library().av_packet_unref(&stream->attached_pic);
+  }
   const int updated = (format_->event_flags & AVFMT_EVENT_FLAG_METADATA_UPDATED) |
                       (stream_->event_flags & AVSTREAM_EVENT_FLAG_METADATA_UPDATED);
-  if (!tags_are_new_ && !updated) return std::nullopt;
-  tags_are_new_ = false;
+  const bool are_first = std::exchange(tags_are_new_, false);
+  if (!are_first && !updated) return std::nullopt;
   format_->event_flags &= ~AVFMT_EVENT_FLAG_METADATA_UPDATED;
   stream_->event_flags &= ~AVSTREAM_EVENT_FLAG_METADATA_UPDATED;
   if (library().av_dict_count(format_->metadata) + library().av_dict_count(stream_->metadata) == 0) return std::nullopt;
-  const auto value = [&](const char* key) { return tag(*format_, *stream_, key, beginning_); };
+  const std::string_view beginning = are_first ? source_->beginning() : "";
+  const auto value = [&](const char* key) { return tag(*format_, *stream_, key, beginning); };
   Tags tags{value("title"), value("artist"), value("album")};
-  beginning_ = {};
   // Some formats would append the next song's tags to these.
   library().av_dict_free(&stream_->metadata);
   return tags;
@@ -292,13 +247,6 @@ DecoderError Container::failure(int code) {
 int Container::read_callback(void* self, std::uint8_t* buffer, int size) {
   auto& container = *static_cast<Container*>(self);
   const std::size_t wanted = static_cast<std::size_t>(size);
-  if (container.replayed_ < container.head_.size()) {
-    const std::size_t count = std::min(wanted, container.head_.size() - container.replayed_);
-    std::memcpy(buffer, container.head_.data() + container.replayed_, count);
-    container.replayed_ += count;
-    if (container.replayed_ == container.head_.size()) container.head_ = {}, container.replayed_ = 0;
-    return static_cast<int>(count);
-  }
   if (container.source_error_) return AVERROR(EIO);  // the first one counts
   const auto count = container.source_->read({reinterpret_cast<std::byte*>(buffer), wanted});
   if (!count) {

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "trackvault/player/audio_source_decoder/media_source.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
+#include "trackvault/player/audio_source_decoder/plain_source.h"
 #include "trackvault/player/audio_source_decoder/tags.h"
 
 struct AVCodecParameters;
@@ -44,11 +44,9 @@ class Container {
   std::optional<std::chrono::seconds> duration();  // may read ahead: for a container that is not played
 
  private:
-  explicit Container(std::unique_ptr<MediaSource> source) : source_(std::move(source)) {}
+  explicit Container(std::unique_ptr<PlainSource> source) : source_(std::move(source)) {}
 
-  std::expected<const char*, DecoderError> probe(std::string_view extension);
-  std::expected<bool, DecoderError> read_head(std::size_t length);
-  std::expected<void, DecoderError> open_format(const char* name);
+  std::expected<void, DecoderError> open_format();
   std::expected<void, DecoderError> select_track();
   std::expected<void, DecoderError> describe_mpeg(AVCodecParameters& track);
   bool is_mpeg_junk(const Packet& packet) const;
@@ -57,11 +55,8 @@ class Container {
   static int read_callback(void* self, std::uint8_t* buffer, int size);
   static std::int64_t seek_callback(void* self, std::int64_t offset, int whence);
 
-  std::unique_ptr<MediaSource> source_;
+  std::unique_ptr<PlainSource> source_;
   std::uint64_t position_ = 0;                // in a source that can seek
-  std::vector<std::byte> head_;               // read while probing
-  std::string beginning_;                     // of a file, until its tags are read
-  std::size_t replayed_ = 0;                  // of the head, by the format
   std::optional<DecoderError> source_error_;  // what the library's own error code can't carry
   AVIOContext* io_ = nullptr;
   AVFormatContext* format_ = nullptr;

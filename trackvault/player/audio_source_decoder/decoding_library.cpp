@@ -15,7 +15,7 @@ namespace {
 constexpr const char* file_name = "libavformat.so." AV_STRINGIFY(LIBAVFORMAT_VERSION_MAJOR);
 
 // More than any picture in a file; a damaged length must not take the device's memory.
-constexpr std::size_t largest_allocation = 48 << 20;
+constexpr std::size_t largest_allocation = 24 << 20;
 
 std::optional<LibraryFunctions> loaded;  // for good: the library isn't made to be unloaded
 

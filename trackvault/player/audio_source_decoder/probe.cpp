@@ -76,32 +76,20 @@ std::optional<MpegFrameHeader> read_mpeg_frame_header(std::span<const std::byte>
   return MpegFrameHeader{layer, sample_rate, (header >> 6 & 3) == 3 ? 1 : 2, static_cast<std::size_t>(length)};
 }
 
-std::size_t id3_tag_length(std::span<const std::byte> bytes) {
-  constexpr std::size_t header_length = 10;
-  if (bytes.size() < header_length || bytes[0] != std::byte{'I'} || bytes[1] != std::byte{'D'} ||
-      bytes[2] != std::byte{'3'}) {
-    return 0;
-  }
-  std::size_t length = 0;
-  for (const std::byte b : bytes.subspan(6, 4)) length = length << 7 | (std::to_integer<std::size_t>(b) & 0x7f);
-  const bool has_footer = (bytes[5] & std::byte{0x10}) != std::byte{0};
-  return header_length + length + (has_footer ? header_length : 0);
-}
-
-const char* probe_format(std::span<const std::byte> head) {
+FoundFormat probe_format(std::span<const std::byte> head) {
   const std::string_view text(reinterpret_cast<const char*>(head.data()), head.size());
   for (const Signature& signature : signatures) {
     if (text.starts_with(signature.start) && has_at(text, signature.second_offset, signature.second)) {
-      return signature.format;
+      return {signature.format, 0};
     }
   }
   for (std::size_t i = 0; i + 4 <= head.size(); ++i) {
     const auto first = read_mpeg_frame_header(head.subspan(i));
     if (!first || i + first->bytes + 4 > head.size()) continue;
     const auto second = read_mpeg_frame_header(head.subspan(i + first->bytes));
-    if (second && second->layer == first->layer && second->sample_rate == first->sample_rate) return "mp3";
+    if (second && second->layer == first->layer && second->sample_rate == first->sample_rate) return {"mp3", i};
   }
-  return nullptr;
+  return {nullptr, 0};
 }
 
 const char* format_of_extension(std::string_view extension) {

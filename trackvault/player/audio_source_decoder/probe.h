@@ -18,12 +18,12 @@ struct MpegFrameHeader {
 };
 std::optional<MpegFrameHeader> read_mpeg_frame_header(std::span<const std::byte> bytes);
 
-// The length of an ID3v2 tag that the bytes begin with, its header included; 0 when there is none.
-std::size_t id3_tag_length(std::span<const std::byte> bytes);
-
-// The decoding library's name of the format, null when the bytes show none. An MPEG stream that was
-// joined in the middle of a frame is found by two frames in a row.
-const char* probe_format(std::span<const std::byte> head);
+struct FoundFormat {
+  const char* name;   // the decoding library's; null when the bytes show none
+  std::size_t begin;  // of what is known by it
+};
+// An MPEG stream that was joined in the middle of a frame is found by two frames in a row.
+FoundFormat probe_format(std::span<const std::byte> head);
 
 // For files whose first bytes say nothing.
 const char* format_of_extension(std::string_view extension);

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace trackvault::player::audio_source_decoder {
 
@@ -11,5 +12,11 @@ struct Tags {
 
   bool operator==(const Tags&) const = default;
 };
+
+// Bytes. A longer text of a source is cut: every listener gets it, and the store keeps it.
+inline constexpr std::size_t longest_text = 4096;
+
+// A text as it may be shown: UTF-8, and not too long.
+std::string shown_text(std::string_view text);
 
 }  // namespace trackvault::player::audio_source_decoder

@@ -1,52 +1,17 @@
 // Real containers and codecs, and what stations and damaged files make of them.
-#include <cstring>
-#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <random>
 
 #include "trackvault/player/audio_source_decoder/file_info.h"
-#include "trackvault/player/audio_source_decoder/output_frames.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
+#include "trackvault/player/audio_source_decoder/tests/fixture.h"
 
 namespace trackvault::player::audio_source_decoder {
 namespace {
 
 using enum DecoderError::Kind;
-
-const std::string data_folder = TEST_DATA;
-
-std::string content(const std::string& name) {
-  std::ifstream file(data_folder + name, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// A stream that fails in the end, or a file.
-class TextSource final : public MediaSource {
- public:
-  TextSource(std::string text, std::optional<DecoderError> end) : text_(std::move(text)), end_(std::move(end)) {}
-  std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
-    const std::size_t count = std::min({buffer.size(), text_.size() - read_, std::size_t{700}});
-    if (count == 0 && end_) return std::unexpected(*end_);
-    std::memcpy(buffer.data(), text_.data() + read_, count);
-    read_ += count;
-    return count;
-  }
-  std::optional<std::uint64_t> length() const override {
-    return end_ ? std::nullopt : std::optional<std::uint64_t>(text_.size());
-  }
-  bool seek(std::uint64_t offset) override {
-    read_ = std::min<std::size_t>(offset, text_.size());
-    return true;
-  }
-
- private:
-  std::string text_;
-  std::optional<DecoderError> end_;
-  std::size_t read_ = 0;
-};
 
 // A file whose card is pulled after so many bytes were read.
 class PulledSource final : public MediaSource {
@@ -69,60 +34,12 @@ class PulledSource final : public MediaSource {
   bool& was_missed_;
 };
 
-struct Played {
-  std::vector<StereoFrame> frames;
-  std::vector<Tags> tags;
-  std::optional<DecoderError> error;
-};
-
-Played play(std::unique_ptr<MediaSource> source) {
-  Played played;
-  auto decoder =
-      AudioSourceDecoder::open(std::move(source), "", [&](const Tags& tags) { played.tags.push_back(tags); });
-  if (!decoder) {
-    played.error = decoder.error();
-    return played;
-  }
-  OutputFrames output(std::move(*decoder));
-  played.frames.resize(48000 * 10);
-  played.frames.resize(output.read(played.frames));
-  played.error = output.error();
-  return played;
-}
-
-Played play(std::string text, std::optional<DecoderError> end = std::nullopt) {
-  return play(std::make_unique<TextSource>(std::move(text), std::move(end)));
-}
-
 // Of the left side, in its middle half, where no encoder's padding is.
 int frequency(std::span<const StereoFrame> frames) {
   const auto middle = frames.subspan(frames.size() / 4, frames.size() / 2);
   int crossings = 0;
   for (std::size_t i = 1; i < middle.size(); ++i) crossings += middle[i - 1].left < 0 && middle[i].left >= 0;
   return static_cast<int>(crossings * 48000 / middle.size());
-}
-
-template <class T>
-void append(std::string& out, T value) {
-  out.append(reinterpret_cast<const char*>(&value), sizeof value);
-}
-
-std::string wav(int channels, int rate, const std::vector<std::int16_t>& samples) {
-  const auto length = static_cast<std::uint32_t>(2 * samples.size());
-  std::string out = "RIFF";
-  append<std::uint32_t>(out, 36 + length);
-  out += "WAVEfmt ";
-  append<std::uint32_t>(out, 16);
-  append<std::uint16_t>(out, 1);
-  append<std::uint16_t>(out, channels);
-  append<std::uint32_t>(out, rate);
-  append<std::uint32_t>(out, rate * channels * 2);
-  append<std::uint16_t>(out, channels * 2);
-  append<std::uint16_t>(out, 16);
-  out += "data";
-  append(out, length);
-  for (const std::int16_t sample : samples) append(out, sample);
-  return out;
 }
 
 TEST(Decoding, PcmComesOutUnchangedAndOfManyChannelsTheFirstTwo) {

@@ -1,0 +1,166 @@
+#include "trackvault/player/audio_source_decoder/plain_source.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "base/text.h"
+#include "trackvault/player/audio_source_decoder/id3v2.h"
+#include "trackvault/player/audio_source_decoder/probe.h"
+
+namespace trackvault::player::audio_source_decoder {
+
+namespace {
+
+using enum DecoderError::Kind;
+
+constexpr std::size_t most_bytes_without_sound = 32 << 20;  // FLAC has its pictures there
+constexpr std::size_t read_step = 64 * 1024;
+constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
+constexpr std::size_t probe_limit = 64 * 1024;
+constexpr std::size_t longest_tag = 16 << 20;  // of a longer one only the beginning is looked at
+constexpr std::size_t longest_chunk = 64 * 1024;
+constexpr std::size_t beginning_length = 32 * 1024;
+
+constexpr std::array<std::string_view, 3> needed_chunks{"fmt ", "fact", "LIST"};
+
+}  // namespace
+
+std::expected<std::unique_ptr<PlainSource>, DecoderError> PlainSource::open(std::unique_ptr<MediaSource> source,
+                                                                            std::string_view extension) {
+  std::unique_ptr<PlainSource> plain(new PlainSource(std::move(source)));
+  if (const auto read = plain->read_front(extension); !read) return std::unexpected(read.error());
+  return plain;
+}
+
+std::expected<void, DecoderError> PlainSource::read_front(std::string_view extension) {
+  end_ = source_->length();
+  pass_tags();
+  find_format(extension);
+  if (error_) return std::unexpected(*error_);
+  if (format_ == std::string_view("wav")) read_wave_header();
+  if (end_) peek(beginning_length);
+  if (error_) return std::unexpected(*error_);
+
+  if (end_) {
+    rest_ = place_ - peeked_.size();
+    length_ = front_.size() + *end_ - std::min(rest_, *end_);
+    beginning_ = std::move(peeked_);
+    seek(0);
+  } else {
+    front_ += std::move(peeked_);
+  }
+  return {};
+}
+
+void PlainSource::pass_tags() {
+  for (;;) {
+    const std::string_view head = peek(probe_step);
+    std::size_t length = id3_tag_length(head);
+    if (length == 0)
+      length = std::min(head.find_first_not_of('\0'), head.size());  // padding, of which there may be much
+    else if (front_.empty())
+      front_ = id3_texts(peek(std::min(length, longest_tag)));
+    if (length == 0) return peeked_.shrink_to_fit();
+    skip(length);
+  }
+}
+
+void PlainSource::find_format(std::string_view extension) {
+  for (std::size_t length = probe_step; length <= probe_limit; length *= 2) {
+    const std::string_view head = peek(length);
+    const FoundFormat found = probe_format(std::as_bytes(std::span(head)));
+    if (found.name) {
+      format_ = found.name;
+      return skip(found.begin);
+    }
+    if (head.size() < length) break;
+  }
+  format_ = format_of_extension(extension);
+  if (!format_ && !error_) error_ = DecoderError{Unsupported, "no suitable format reader found"};
+}
+
+void PlainSource::read_wave_header() {
+  std::string header(peek(12)), sound_header;
+  skip(12);
+  std::uint64_t sound = end_.value_or(0);
+  while (peek(8).size() == 8) {
+    const std::string id(peek(4));
+    std::uint32_t size = 0;
+    std::memcpy(&size, peek(8).data() + 4, sizeof size);
+    const std::uint64_t length = 8 + std::uint64_t{size} + size % 2;
+    if (id == "data" && sound_header.empty()) {
+      sound_header = peek(8);
+      sound = place_ - peeked_.size() + 8;
+      if (!end_ || size == 0) break;  // the sound goes on to the end
+      end_ = std::min(*end_, sound + size);
+    } else if (base::equals_ignoring_case(id, "id3 ") && front_.empty()) {
+      front_ = id3_texts(peek(std::min<std::uint64_t>(length, longest_tag)).substr(8));
+    } else if (std::ranges::find(needed_chunks, id) != needed_chunks.end() && length <= longest_chunk) {
+      header += peek(length);
+    }
+    skip(length);
+  }
+  front_ += header + sound_header;
+  if (!end_) return skip(8);
+  peeked_.clear();
+  source_->seek(place_ = sound);
+}
+
+std::string_view PlainSource::peek(std::size_t length) {
+  while (peeked_.size() < length && !error_) {
+    const std::size_t old = peeked_.size();
+    peeked_.resize(std::min(length, old + read_step));
+    const auto count = read_source(std::as_writable_bytes(std::span(peeked_).subspan(old)));
+    peeked_.resize(old + count.value_or(0));
+    if (!count) error_ = count.error();
+    if (count == 0) break;
+  }
+  return std::string_view(peeked_).substr(0, length);
+}
+
+void PlainSource::skip(std::uint64_t length) {
+  const std::size_t peeked = std::min<std::uint64_t>(length, peeked_.size());
+  peeked_.erase(0, peeked);
+  length -= peeked;
+  if (length > 0 && end_) {
+    source_->seek(place_ += length);
+    return;
+  }
+  while (length > 0 && !peek(std::min<std::uint64_t>(length, read_step)).empty()) {
+    length -= peeked_.size();
+    peeked_.clear();
+  }
+}
+
+std::expected<std::size_t, DecoderError> PlainSource::read_source(std::span<std::byte> buffer) {
+  const auto count = source_->read(buffer);
+  if (!count) return count;
+  place_ += *count;
+  bytes_without_sound_ += *count;
+  if (bytes_without_sound_ > most_bytes_without_sound) {
+    return std::unexpected(DecoderError{RefusedPotentiallyMalicious, "too much data without a sound"});
+  }
+  return count;
+}
+
+std::expected<std::size_t, DecoderError> PlainSource::read(std::span<std::byte> buffer) {
+  std::expected<std::size_t, DecoderError> count = 0;
+  if (read_ < front_.size()) {
+    count = std::min<std::size_t>(buffer.size(), front_.size() - read_);
+    std::memcpy(buffer.data(), front_.data() + read_, *count);
+  } else {
+    if (length_) buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), *length_ - std::min(read_, *length_)));
+    count = read_source(buffer);
+  }
+  read_ += count.value_or(0);
+  return count;
+}
+
+bool PlainSource::seek(std::uint64_t offset) {
+  read_ = offset;
+  return source_->seek(rest_ + offset - std::min<std::uint64_t>(offset, front_.size()));
+}
+
+}  // namespace trackvault::player::audio_source_decoder
