@@ -166,6 +166,18 @@ std::expected<void, DecoderError> Container::select_track() {
   return {};
 }
 
+// The next song of an Ogg FLAC station begins with its header's blocks, which the format passes on as packets.
+bool Container::take_flac_header(const Packet& packet) {
+  constexpr std::byte frame{0xff}, last_block{0x80}, comment{4};
+  const auto bytes = packet.bytes();
+  const bool is_ogg_flac = track().codec_id == AV_CODEC_ID_FLAC && source_->format() == std::string_view("ogg");
+  if (!is_ogg_flac || bytes.empty() || bytes[0] == frame) return false;
+  if ((bytes[0] & ~last_block) == comment && bytes.size() > 4) {
+    next_song_ = read_vorbis_comment({reinterpret_cast<const char*>(bytes.data()) + 4, bytes.size() - 4});
+  }
+  return true;
+}
+
 // MPEG audio may have anything between its frames: padding, foreign tags, the rest of a broken frame.
 bool Container::is_mpeg_junk(const Packet& packet) const {
   return stream_->codecpar->codec_id == AV_CODEC_ID_MP3 && !read_mpeg_frame_header(packet.bytes());
@@ -180,7 +192,8 @@ std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
       if (result == AVERROR_EOF && !source_error_) return nullptr;
       return std::unexpected(failure(result));
     }
-    const bool wanted = packet->av->stream_index == stream_->index && !is_mpeg_junk(*packet);
+    const bool wanted =
+        packet->av->stream_index == stream_->index && !is_mpeg_junk(*packet) && !take_flac_header(*packet);
     if (wanted) break;
     library().av_packet_unref(packet->av);
   }
@@ -209,6 +222,7 @@ std::optional<Tags> Container::new_tags() {
   for (AVStream* stream : std::span(format_->streams, format_->nb_streams)) {
     library().av_packet_unref(&stream->attached_pic);
   }
+  if (next_song_) return std::exchange(next_song_, std::nullopt);
   const int updated = (format_->event_flags & AVFMT_EVENT_FLAG_METADATA_UPDATED) |
                       (stream_->event_flags & AVSTREAM_EVENT_FLAG_METADATA_UPDATED);
   const bool are_first = std::exchange(tags_are_new_, false);

@@ -50,6 +50,7 @@ class Container {
   std::expected<void, DecoderError> select_track();
   std::expected<void, DecoderError> describe_mpeg(AVCodecParameters& track);
   bool is_mpeg_junk(const Packet& packet) const;
+  bool take_flac_header(const Packet& packet);
   DecoderError failure(int code);
 
   static int read_callback(void* self, std::uint8_t* buffer, int size);
@@ -63,6 +64,7 @@ class Container {
   AVStream* stream_ = nullptr;
   std::unique_ptr<Packet> first_packet_;  // read while the track was selected
   bool tags_are_new_ = true;
+  std::optional<Tags> next_song_;
 };
 
 }  // namespace trackvault::player::audio_source_decoder

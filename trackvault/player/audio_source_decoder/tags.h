@@ -19,4 +19,7 @@ inline constexpr std::size_t longest_text = 4096;
 // A text as it may be shown: UTF-8, and not too long.
 std::string shown_text(std::string_view text);
 
+// A Vorbis comment, as FLAC and Ogg have it. Of a tag that occurs twice the last one counts.
+Tags read_vorbis_comment(std::string_view comment);
+
 }  // namespace trackvault::player::audio_source_decoder

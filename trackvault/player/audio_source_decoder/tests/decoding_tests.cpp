@@ -187,6 +187,8 @@ TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
   EXPECT_NEAR(frequency(frames.first(frames.size() / 2)), 440, 5);
   EXPECT_NEAR(frequency(frames.subspan(frames.size() / 2)), 880, 5);
   EXPECT_THAT(played.tags, testing::ElementsAre(Tags{"First song", {}, {}}, Tags{"Second song", {}, {}}));
+  EXPECT_THAT(play(content("two_songs_flac.ogg")).tags,
+              testing::ElementsAre(Tags{"First song", {}, {}}, Tags{"Second song", "Band", {}}));
 }
 
 TEST(Decoding, WhatIsNoSoundFileIsAnError) {
