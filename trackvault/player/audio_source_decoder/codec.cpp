@@ -126,12 +126,15 @@ class LibraryCodec final : public Codec {
 
 }  // namespace
 
+bool Codec::may_decode(const AVCodecParameters& track) {
+  return std::ranges::find(allowed_codecs, track.codec_id) != allowed_codecs.end();
+}
+
 std::expected<std::unique_ptr<Codec>, DecoderError> Codec::create(const AVCodecParameters& track) {
   if (track.codec_id == AV_CODEC_ID_OPUS) {
     return libopus_decoder::OpusDecoder::create(track.ch_layout.nb_channels);
   }
-  const bool allowed = std::ranges::find(allowed_codecs, track.codec_id) != allowed_codecs.end();
-  const AVCodec* codec = allowed ? library().avcodec_find_decoder(track.codec_id) : nullptr;
+  const AVCodec* codec = may_decode(track) ? library().avcodec_find_decoder(track.codec_id) : nullptr;
   if (!codec) return std::unexpected(DecoderError{Unsupported, "core (codec):unsupported codec"});
   auto decoder = std::make_unique<LibraryCodec>();
   if (const auto opened = decoder->open(*codec, track); !opened) return std::unexpected(opened.error());

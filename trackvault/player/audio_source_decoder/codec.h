@@ -14,7 +14,9 @@ namespace trackvault::player::audio_source_decoder {
 
 class Codec {
  public:
-  // Only the codecs of the list; another one is Unsupported.
+  // Whether the decoding library may decode the track; it could do so for hundreds of codecs.
+  static bool may_decode(const AVCodecParameters& track);
+  // For those and Opus; another codec is Unsupported.
   static std::expected<std::unique_ptr<Codec>, DecoderError> create(const AVCodecParameters& track);
   virtual ~Codec() = default;
 

@@ -6,8 +6,8 @@
 #include <limits>
 #include <utility>
 
-#include "json/utf8.h"
 #include "trackvault/player/audio_source_decoder/audio_source_decoder.h"
+#include "trackvault/player/audio_source_decoder/codec.h"
 #include "trackvault/player/audio_source_decoder/decoding_library.h"
 #include "trackvault/player/audio_source_decoder/library_functions.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
@@ -239,8 +239,10 @@ std::optional<Tags> Container::new_tags() {
 }
 
 std::optional<std::chrono::seconds> Container::duration() {
-  if (stream_->duration == AV_NOPTS_VALUE && format_->duration == AV_NOPTS_VALUE) {
-    library().avformat_find_stream_info(format_, nullptr);  // estimates it from the bit rate
+  const bool is_stated = stream_->duration != AV_NOPTS_VALUE || format_->duration != AV_NOPTS_VALUE;
+  // Estimating it from the bit rate opens a decoder for every stream.
+  if (!is_stated && format_->nb_streams == 1 && Codec::may_decode(track())) {
+    library().avformat_find_stream_info(format_, nullptr);
   }
   std::int64_t seconds = 0;
   if (stream_->duration != AV_NOPTS_VALUE) {

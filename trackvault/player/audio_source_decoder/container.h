@@ -6,7 +6,6 @@
 #include <memory>
 #include <optional>
 #include <string_view>
-#include <vector>
 
 #include "trackvault/player/audio_source_decoder/packet.h"
 #include "trackvault/player/audio_source_decoder/plain_source.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <random>
 
+#include "audio_common/tests/support.h"
 #include "trackvault/player/audio_source_decoder/file_info.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
@@ -205,6 +206,17 @@ TEST(FileInfo, TellsTagsAndLength) {
   // Of a tag that occurs twice the last one counts, whatever its value holds.
   EXPECT_EQ(read_file_info(data_folder + "two_artists.flac").tags, (Tags{"One; Two", "Last", {}}));
   EXPECT_EQ(read_file_info(data_folder + "missing.mp3").duration, std::nullopt);
+}
+
+TEST(FileInfo, EstimatesNoLengthOfWhatIsNotPlayed) {
+  std::string file = wav(2, 48000, std::vector<std::int16_t>(2 * 96000));
+  const audio_common::TemporaryDirectory folder;
+  const std::pair<std::string, std::optional<std::chrono::seconds>> formats[] = {
+      {std::string("\1\0", 2), std::chrono::seconds(2)}, {std::string("\0\x20", 2), std::nullopt}};  // PCM, AC-3
+  for (const auto& [format, length] : formats) {
+    audio_common::write_text(folder / "file", file.replace(20, 2, format));
+    EXPECT_EQ(read_file_info(folder / "file").duration, length);
+  }
 }
 
 }  // namespace
