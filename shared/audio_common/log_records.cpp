@@ -5,8 +5,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "audio_common/datagram.h"
-
 namespace audio_common {
 
 namespace {
@@ -32,16 +30,18 @@ void append_field(std::string& record, std::string_view name, std::string_view v
 
 }  // namespace
 
-LogRecords::LogRecords(std::string_view syslog_identifier, std::string journal_socket)
-    : identifier_(syslog_identifier), journal_socket_(standard_error_is_journal() ? std::move(journal_socket) : "") {}
+LogRecords::LogRecords(std::string_view syslog_identifier, std::string_view journal_socket)
+    : identifier_(syslog_identifier) {
+  if (standard_error_is_journal()) journal_.emplace(journal_socket);
+}
 
 void LogRecords::write(Level level, std::string_view target, std::string_view text) const {
   const LevelForm& form = level_forms[int(level)];
-  if (!journal_socket_.empty()) {
+  if (journal_) {
     std::string record =
         fmt::format("PRIORITY={}\nSYSLOG_IDENTIFIER={}\nTARGET={}\n", form.priority, identifier_, target);
     append_field(record, "MESSAGE", text);
-    if (send_datagram(journal_socket_, record)) return;
+    if (journal_->send(record)) return;
   }
   const std::string line = fmt::format("{:<5} [{}] {}\n", form.name, target, text);
   std::fwrite(line.data(), 1, line.size(), stderr);

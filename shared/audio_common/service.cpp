@@ -25,9 +25,8 @@ std::optional<std::uint32_t> number_in_environment(const char* name) {
   return text ? base::whole_number<std::uint32_t>(text) : std::nullopt;
 }
 
-void notify(const std::string& socket, std::string_view text) {
-  if (const auto sent = send_datagram(socket, text); !sent)
-    fatal("Could not notify systemd: " + sent.error().message());
+void notify(const DatagramSender& systemd, std::string_view text) {
+  if (const auto sent = systemd.send(text); !sent) fatal("Could not notify systemd: " + sent.error().message());
 }
 
 std::optional<std::string> take_variable(const char* name) {
@@ -82,7 +81,8 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
     // Whatever is longer than a century is a watchdog that never bites.
     timeout = std::chrono::microseconds(std::min<std::uint64_t>(*number, 100ull * 365 * 86400 * 1'000'000));
   }
-  notify(*environment.socket, "READY=1");
+  const DatagramSender systemd(*environment.socket);
+  notify(systemd, "READY=1");
   if (timeout.count() == 0) {
     log::info(log_target, "Watchdog not enabled, watchdog_kicker is done.");
     co_return;
@@ -90,7 +90,7 @@ Task<> watchdog_kicker(NotifyEnvironment environment, Clock& clock) {
   // Missed kicks are made up for one after the other.
   for (auto next = clock.steady();; next += std::chrono::nanoseconds(timeout) / 2) {
     co_await clock.sleep_until(next);
-    notify(*environment.socket, "WATCHDOG=1");
+    notify(systemd, "WATCHDOG=1");
   }
 }
 

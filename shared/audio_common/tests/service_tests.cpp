@@ -53,7 +53,10 @@ TEST(Watchdog, KicksAtHalfTheTimeOutAndMakesUpForMissedKicks) {
     io.poll();
     EXPECT_EQ(received(systemd.get()), "WATCHDOG=1;");
     clock.advance(25s);
-    io.poll();
+    {
+      const base::NoFreeDescriptors clients_hold_all;
+      io.poll();
+    }
     EXPECT_EQ(received(systemd.get()), "WATCHDOG=1;WATCHDOG=1;");
     run(io, tasks.stop());
   }

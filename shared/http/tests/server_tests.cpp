@@ -1,6 +1,5 @@
 #include <filesystem>
 #include <fstream>
-#include <sys/resource.h>
 
 #include "audio_common/tests/manual_clock.h"
 #include "base/tests/support.h"
@@ -202,12 +201,10 @@ TEST_F(ServerTest, TheDoorOpensAgainAfterAFailedAccept) {
   const auto exchange = [&]() -> Task<> {
     RawPeer client(loop_.executor());
     co_await client.connect(server_.tcp_address());  // waits in the queue of the listener
-    rlimit before{};
-    getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit none{3, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
-    co_await turns();
-    setrlimit(RLIMIT_NOFILE, &before);
+    {
+      const base::NoFreeDescriptors none;
+      co_await turns();
+    }
     clock_.advance(1s);
     co_await client.send("GET /song.mp3 HTTP/1.0\r\n\r\n");
     const std::string said = co_await client.receive_all();
