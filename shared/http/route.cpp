@@ -10,8 +10,9 @@ namespace {
 
 // What the pattern's variable pieces stand for; empty when the path does not fit.
 std::optional<std::vector<std::string_view>> match(std::string_view pattern, std::string_view path) {
+  if (!path.starts_with('/')) return std::nullopt;  // "*", or "host:port"
+  path.remove_prefix(1);
   std::vector<std::string_view> parameters;
-  if (path.starts_with('/')) path.remove_prefix(1);
   while (!pattern.empty()) {
     const std::string_view wanted = base::take_until('/', pattern);
     if (wanted == "**") {

@@ -6,22 +6,13 @@
 
 namespace http {
 
-namespace {
-
-// "http://host/path?query" counts as "/path?query".
-std::string_view without_origin(std::string_view target) {
-  if (target.starts_with('/')) return target;
-  const std::size_t scheme_end = target.find("://");
-  if (scheme_end == std::string_view::npos) return target;
-  const std::size_t path = target.find_first_of("/?", scheme_end + 3);
-  return path == std::string_view::npos ? "/" : target.substr(path);
-}
-
-}  // namespace
-
 void set_target(Request& request, std::string_view target) {
-  target = without_origin(target);
+  // "http://host/path?query" counts as "/path?query", and "http://host" as "/".
+  const std::size_t scheme_end = target.starts_with('/') ? target.npos : target.find("://");
+  const bool has_origin = scheme_end != target.npos;
+  if (has_origin) target.remove_prefix(std::min(target.find_first_of("/?", scheme_end + 3), target.size()));
   request.path = base::take_until('?', target);
+  if (has_origin && request.path.empty()) request.path = "/";
   request.query = target;
 }
 

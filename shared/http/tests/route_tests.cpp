@@ -62,6 +62,7 @@ TEST(Routes, ThePathDecidesFirst) {
                     {"GET", "/configuration/", 200, "get "},
                     {"GET", "/configuration//x/", 200, "get /x/"},
                     {"PUT", "/configuration/a/b", 200, "put a/b"},
+                    {"GET", "configuration", 404, ""},
                     {"GET", "/configurations", 404, ""},
                     {"GET", "/Configuration", 404, ""},
                     {"POST", "/configuration", 405, "HTTP method not allowed"},
