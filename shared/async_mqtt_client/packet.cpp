@@ -12,6 +12,7 @@ namespace async_mqtt_client {
 namespace {
 
 constexpr std::size_t longest_text = 65535;
+constexpr std::ptrdiff_t most_levels = 200;
 constexpr std::size_t longest_body = 268'435'455;
 constexpr std::uint8_t repeated_flag = 0x08;
 
@@ -57,8 +58,10 @@ std::unexpected<std::string> malformed(const Packet& packet) {
   return std::unexpected(fmt::format("malformed {} packet", name(packet.type)));
 }
 
-// Brokers end the connection for ill-formed texts, control characters and non-characters.
-bool is_clean_text(std::string_view text) {
+// Brokers end the connection for texts that are too long or too deep or ill-formed, control characters and
+// non-characters.
+bool is_accepted(std::string_view text) {
+  if (text.empty() || text.size() > longest_text || std::ranges::count(text, '/') >= most_levels) return false;
   while (!text.empty()) {
     const auto character = json::decode_utf8(text);
     if (!character) return false;
@@ -130,13 +133,12 @@ std::string reply_packet(PacketType type, PacketId id) {
 }
 
 std::expected<void, std::string> check_topic(std::string_view topic) {
-  if (topic.empty() || topic.size() > longest_text || topic.find_first_of("+#") != topic.npos || !is_clean_text(topic))
-    return std::unexpected("invalid topic name");
+  if (!is_accepted(topic) || topic.find_first_of("+#") != topic.npos) return std::unexpected("invalid topic name");
   return {};
 }
 
 std::expected<void, std::string> check_filter(std::string_view filter) {
-  bool valid = !filter.empty() && filter.size() <= longest_text && is_clean_text(filter);
+  bool valid = is_accepted(filter);
   // A wildcard fills its level, and "#" is the last one.
   for (std::size_t i = 0; valid && i < filter.size(); ++i) {
     if (filter[i] != '+' && filter[i] != '#') continue;

@@ -258,11 +258,12 @@ TEST_F(ScriptedBroker, TellsWhyARequestFailed) {
     co_await send("900400020080");
     EXPECT_EQ((co_await refused.done()).error(), "broker refused subscription to b");
     // What a broker ends the connection for never leaves the client.
-    for (const char* topic : {"", "a/+", "a\tb", "a\xC3", "a\xED\xA0\x80"}) {
+    const std::string too_deep(200, '/');
+    for (const std::string& topic : std::vector<std::string>{"", "a/+", "a\tb", "a\xC3", "a\xED\xA0\x80", too_deep}) {
       const Request invalid = client.publish(topic, "", Qos::at_least_once, false);
       EXPECT_EQ((co_await invalid.done()).error(), "invalid topic name");
     }
-    for (const char* filter : {"", "a/#/b", "a+", "a/b#"}) {
+    for (const std::string& filter : std::vector<std::string>{"", "a/#/b", "a+", "a/b#", too_deep}) {
       const Request invalid = client.unsubscribe({filter});
       EXPECT_EQ((co_await invalid.done()).error(), "invalid topic filter");
     }
