@@ -73,6 +73,10 @@ class Installation(unittest.TestCase):
         (own / 'dbus.socket').write_text('[Socket]\nListenStream=/run/dbus/system_bus_socket\n')
         self.assertEqual(run('systemd-analyze', 'verify', f'--root={self.root}', *self.units), (0, ''))
 
+    def test_no_number_of_starts_closes_a_socket(self):
+        for path in self.usr.glob('lib/systemd/system/*.socket'):
+            self.assertIn('\nTriggerLimitIntervalSec=0\n', path.read_text(), path.name)
+
     def test_services_give_up_privileges_and_have_their_accounts(self):
         (self.root / 'etc').mkdir()
         accounts = run('systemd-sysusers', '--dry-run', f'--root={self.root}')
