@@ -4,7 +4,6 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <sys/stat.h>
 
 #include "audio_common/logging.h"
@@ -15,7 +14,6 @@ namespace audio_common {
 namespace {
 
 constexpr std::string_view log_target = "audio_common::time";
-constexpr const char* zone_link = "/etc/localtime";
 constexpr std::size_t largest_zone_file = 1 << 20;
 
 std::expected<TimeZone, std::string> parse_zone(const std::string& content, bool only_footer) {
@@ -26,20 +24,6 @@ std::expected<TimeZone, std::string> parse_zone(const std::string& content, bool
   if (!rule) return std::unexpected(rule.error());
   return TimeZone(*rule);
 }
-
-// Which file the zone came from.
-struct Origin {
-  dev_t device = 0;
-  ino_t inode = 0;
-  std::int64_t seconds = 0, nanoseconds = 0;
-
-  static std::optional<Origin> of(const char* path) {
-    struct stat status;
-    if (::stat(path, &status) != 0) return std::nullopt;
-    return Origin{status.st_dev, status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
-  }
-  bool operator==(const Origin&) const = default;
-};
 
 }  // namespace
 
@@ -59,19 +43,26 @@ ReadZone read_zone(const std::string& path) {
   return unusable(zone.error(), only_footer ? TimeZone::from_file(*content).value_or(TimeZone()) : TimeZone());
 }
 
-TimeZone local_zone() {
-  static std::mutex mutex;
-  static std::optional<std::optional<Origin>> known;  // the inner one is empty where there is no file
-  static ReadZone read;
+std::optional<ZoneFile::State> ZoneFile::state() const {
+  struct stat status;
+  if (::stat(path_.c_str(), &status) != 0) return std::nullopt;
+  return State{status.st_dev, status.st_ino, status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+}
 
-  const auto origin = Origin::of(zone_link);
-  std::lock_guard lock(mutex);
-  if (known != origin) {
-    read = read_zone(zone_link);
-    known = origin;
+TimeZone ZoneFile::zone() {
+  const std::lock_guard lock(mutex_);
+  const auto now = state();
+  if (!now || known_ != now) {
+    read_ = read_zone(path_);
+    known_ = read_.problem.empty() ? now : std::nullopt;
   }
-  if (!read.problem.empty()) log::warn(log_target, "{}", read.problem);
-  return read.zone;
+  if (!read_.problem.empty()) log::warn(log_target, "{}", read_.problem);
+  return read_.zone;
+}
+
+TimeZone local_zone() {
+  static ZoneFile file("/etc/localtime");
+  return file.zone();
 }
 
 DateTime local_now(const Clock& clock) { return local_zone().local(clock.wall()); }

@@ -2,9 +2,13 @@
 // Any thread may call these; a call that finds the zone unchanged costs one look at the file.
 #pragma once
 
+#include <cstdint>
 #include <expected>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <sys/types.h>
 
 #include "audio_common/calendar.h"
 #include "audio_common/clock.h"
@@ -22,6 +26,27 @@ struct ReadZone {
   std::string problem;  // a log line; empty when all is well
 };
 ReadZone read_zone(const std::string& path);
+
+// The zone that a file holds now: read again when the file has changed, and as long as it can't be read.
+class ZoneFile {
+ public:
+  explicit ZoneFile(std::string path) : path_(std::move(path)) {}
+  TimeZone zone();
+
+ private:
+  struct State {
+    dev_t device;
+    ino_t inode;
+    std::int64_t seconds, nanoseconds;  // of the last change, which no copy can keep as it keeps the file's time
+    bool operator==(const State&) const = default;
+  };
+  std::optional<State> state() const;
+
+  const std::string path_;
+  std::mutex mutex_;
+  std::optional<State> known_;
+  ReadZone read_;
+};
 
 // The rule text in a zone file's footer, cut after its last digit; the error says what is wrong.
 std::expected<std::string, std::string> zone_footer(std::string_view content);

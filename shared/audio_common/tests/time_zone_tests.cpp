@@ -1,5 +1,6 @@
 #include <ctime>
 #include <random>
+#include <thread>
 
 #include "audio_common/local_time.h"
 #include "audio_common/time_zone.h"
@@ -94,6 +95,26 @@ TEST(LocalTime, ReadsTheRuleOfAFileNamedPosix) {
   EXPECT_EQ(zone_footer("TZif2\nEST5").error(), "Invalid end of tz file.");
   EXPECT_EQ(zone_footer("TZif2EST5\n").error(), "Start of footer not found in tz file.");
   EXPECT_EQ(zone_footer("TZif2\nEST\n").error(), "Empty posix string in tz file.");
+}
+
+TEST(LocalTime, FollowsItsFile) {
+  const TemporaryDirectory directory;
+  const std::string path = directory / "localtime";
+  write_text(path, read_text("/usr/share/zoneinfo/Asia/Tokyo"));
+  ZoneFile file(path);
+  const auto midnight = [&] { return text(file.zone().local({})); };
+  {
+    const base::NoFreeDescriptors for_now;
+    EXPECT_EQ(midnight(), "1970-01-01T00:00:00");
+  }
+  EXPECT_EQ(midnight(), "1970-01-01T09:00:00");
+
+  // The time of the change is that of the kernel's last tick.
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  const auto modified = std::filesystem::last_write_time(path);
+  write_text(path, read_text("/usr/share/zoneinfo/Asia/Dubai"));
+  std::filesystem::last_write_time(path, modified);
+  EXPECT_EQ(midnight(), "1970-01-01T04:00:00");
 }
 
 }  // namespace
