@@ -8,6 +8,7 @@ namespace http {
 namespace {
 
 constexpr std::size_t read_ahead = std::size_t{256} << 10;
+constexpr std::size_t most_trailers = std::size_t{64} << 10;
 
 // One request and its answer. Everything ends with the object.
 class Transfer final : public Download {
@@ -64,6 +65,7 @@ class Transfer final : public Download {
   unsigned status_ = 0;
   Headers headers_;
   bool has_head_ = false;
+  std::size_t trailers_ = 0;
   std::string arrived_;
   bool is_paused_ = false;  // libcurl holds back what has no room
   std::optional<CURLcode> result_;
@@ -71,7 +73,8 @@ class Transfer final : public Download {
 };
 
 std::size_t Transfer::on_head_line(const char* data, std::size_t, std::size_t size, Transfer* self) {
-  if (self->has_head_) return size;  // fields behind a chunked body
+  // Fields behind a chunked body mean nothing to us, but libcurl keeps them.
+  if (self->has_head_) return (self->trailers_ += size) > most_trailers ? 0 : size;
   std::string_view line(data, size);
   line = line.substr(0, line.find_first_of("\r\n"));
   if (line.starts_with("HTTP/") || line.starts_with("ICY ")) {

@@ -229,6 +229,21 @@ TEST_F(ClientTest, WhoStopsWaitingEndsTheConnection) {
   loop_.run(exchange());
 }
 
+TEST_F(ClientTest, GivesUpOnEndlessFieldsBehindTheBody) {
+  ScriptedServer station(loop_);
+  audio_common::Tasks tasks(loop_.executor());
+  const auto answer = [&]() -> Task<> {
+    co_await station.take_request();
+    std::string fields;
+    while (fields.size() < 1'000'000) fields += "x: y\r\n";
+    co_await station.peer.send("HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n4\r\nbody\r\n0\r\n" + fields +
+                               "\r\n");
+  };
+  tasks.spawn(answer());
+  EXPECT_FALSE(fetch({.url = station.url()}));
+  loop_.run(tasks.stop());
+}
+
 TEST(RetryLadder, ClimbsToItsTop) {
   Loop loop;
   audio_common::ManualClock clock(loop.executor(), {});

@@ -66,7 +66,10 @@ class RawPeer {
                                            static_cast<std::uint16_t>(std::stoul(address.substr(colon + 1))));
     co_await socket_.async_connect(endpoint, asio::use_awaitable);
   }
-  Task<> send(std::string bytes) { co_await asio::async_write(socket_, asio::buffer(bytes), asio::use_awaitable); }
+  // What the other side doesn't take any more is lost.
+  Task<> send(std::string bytes) {
+    co_await asio::async_write(socket_, asio::buffer(bytes), asio::as_tuple(asio::use_awaitable));
+  }
   Task<std::string> receive_until(std::string end) {
     const auto size = co_await asio::async_read_until(socket_, asio::dynamic_buffer(held_), end, asio::use_awaitable);
     std::string text = held_.substr(0, size);
