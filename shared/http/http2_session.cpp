@@ -15,6 +15,11 @@ constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 constexpr std::uint32_t most_streams = 128;
 constexpr std::uint32_t stream_window = 256 << 10;  // so much of a body may wait for its handler
 constexpr std::size_t socket_step = std::size_t{64} << 10;
+constexpr std::size_t most_unsent_frames = 10'000;
+constexpr std::size_t field_overhead = 32;  // as the protocol counts the size of a head
+// A head beyond the limit is refused, but decoded to its end, and each of its bytes may stand for four kilobytes. A
+// client that goes this far costs only time.
+constexpr std::size_t decoded_head_limit = 4 * head_limit;
 
 std::string_view view(const std::uint8_t* bytes, std::size_t size) {
   return {reinterpret_cast<const char*>(bytes), size};
@@ -35,13 +40,21 @@ struct Http2Session::Callbacks {
   static Http2Session& of(void* self) { return *static_cast<Http2Session*>(self); }
 
   static int head_begins(nghttp2_session*, const nghttp2_frame* frame, void* self) {
+    of(self).head_size_ = 0;
     if (is_request_head(*frame)) of(self).on_head_begins(frame->hd.stream_id);
     return 0;
   }
   static int header(nghttp2_session*, const nghttp2_frame* frame, const std::uint8_t* name, std::size_t name_size,
                     const std::uint8_t* value, std::size_t value_size, std::uint8_t, void* self) {
+    std::size_t& head_size = of(self).head_size_;
+    head_size += name_size + value_size + field_overhead;
+    if (head_size > decoded_head_limit) return NGHTTP2_ERR_CALLBACK_FAILURE;
     Http2Stream* stream = of(self).stream(frame->hd.stream_id);
-    if (stream && is_request_head(*frame)) stream->on_header(view(name, name_size), view(value, value_size));
+    if (!stream || !is_request_head(*frame)) return 0;
+    if (head_size > head_limit)
+      stream->on_large_head();
+    else
+      stream->on_header(view(name, name_size), view(value, value_size));
     return 0;
   }
   static int frame_received(nghttp2_session*, const nghttp2_frame* frame, void* self) {
@@ -122,6 +135,8 @@ Task<> Http2Session::read(std::string_view received) {
   for (;;) {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(received.data());
     if (nghttp2_session_mem_recv(session_.get(), bytes, received.size()) < 0) co_return;
+    // A client that asks and asks and takes no answer.
+    if (nghttp2_session_get_outbound_queue_size(session_.get()) > most_unsent_frames) co_return;
     for (const std::int32_t id : std::exchange(whole_heads_, {})) handlers_.spawn(serve(id));
     output_.notify_one();
     const auto [fault, size] = co_await socket_.async_read_some(asio::buffer(buffer), awaited);

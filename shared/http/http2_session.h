@@ -44,6 +44,7 @@ class Http2Session {
   audio_common::Wakeup output_;
   std::map<std::int32_t, Http2Stream> streams_;
   std::vector<std::int32_t> whole_heads_;  // their handlers start when the library has returned
+  std::size_t head_size_ = 0;              // of the head that is arriving
   Handle session_;
   audio_common::Tasks handlers_;
   audio_common::Clock::Steady idle_since_;

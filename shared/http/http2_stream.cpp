@@ -14,7 +14,6 @@ namespace {
 
 // Smaller than a connection's: many streams may be sending at once.
 constexpr std::size_t file_step = std::size_t{64} << 10;
-constexpr std::size_t field_overhead = 32;  // as the protocol counts the size of a head
 
 // The library copies both, and puts the name into lower case.
 nghttp2_nv field(std::string_view name, std::string_view value) {
@@ -31,10 +30,7 @@ Http2Stream::Http2Stream(const audio_common::asio::any_io_executor& executor, ng
     : session_(session), id_(id), output_(output), clock_(clock), changed_(executor), waiting_since_(clock.steady()) {}
 
 void Http2Stream::on_header(std::string_view name, std::string_view value) {
-  head_size_ += name.size() + value.size() + field_overhead;
-  if (head_size_ > head_limit) {
-    head_fault_ = 431;
-  } else if (name == ":method") {
+  if (name == ":method") {
     request_.method = value;
   } else if (name == ":path") {
     if (!json::is_utf8(value)) head_fault_ = 400;  // pieces of it are stored

@@ -19,6 +19,7 @@ class Http2Stream final : Body, Caller {
               audio_common::Wakeup& output, audio_common::Clock& clock);
 
   void on_header(std::string_view name, std::string_view value);
+  void on_large_head() { head_fault_ = 431; }
   void on_data(std::string_view bytes);
   void on_request_ended();
   void on_reply_sent();
@@ -50,7 +51,6 @@ class Http2Stream final : Body, Caller {
   std::optional<audio_common::Clock::Steady> waiting_since_;
 
   Request request_{.body = *this, .caller = *this};
-  std::size_t head_size_ = 0;
   unsigned head_fault_ = 0;  // the status that it gets without a route being asked
   std::string received_;     // of the body and not read yet; the stream's window bounds it
   bool waits_for_continue_ = false;
