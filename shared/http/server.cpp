@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 
 #include "audio_common/logging.h"
+#include "base/at_end.h"
 #include "http/connection.h"
 
 namespace http {
@@ -25,6 +26,10 @@ constexpr std::string_view log_target = "http::server";
 // A client that is silent or takes nothing for this long is gone. Proxies in front keep idle connections for a
 // minute, and a slow upload always moves.
 constexpr auto longest_silence = 5min;
+
+// Further clients wait at the door. systemd lets a service open 1024 files: each connection may need two, and the
+// service must still be able to save.
+constexpr std::size_t most_connections = 400;
 
 std::expected<asio::ip::tcp::endpoint, std::string> parse_tcp_address(const std::string& text) {
   const std::size_t colon = text.rfind(':');
@@ -55,7 +60,7 @@ struct Server::State {
         clock(clock),
         listening(executor),
         serving(executor),
-        connected(std::move(executor)) {}
+        changed(std::move(executor)) {}
 
   std::expected<Acceptor, std::string> open(const Unix& address);
   std::expected<Acceptor, std::string> open(const Tcp& address);
@@ -70,8 +75,8 @@ struct Server::State {
   audio_common::Clock& clock;
   std::string tcp_address;
   audio_common::Tasks listening, serving;
-  audio_common::Wakeup connected;
   std::list<Connection> connections;
+  audio_common::Wakeup changed;  // when one comes or goes
   bool is_stopping = false;
 };
 
@@ -110,6 +115,7 @@ std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
 
 Task<> Server::State::accept(Acceptor acceptor) {
   for (;;) {
+    while (connections.size() >= most_connections) co_await changed.wait();
     auto socket = accept_one(acceptor);
     if (socket) {
       serving.spawn(serve(std::move(*socket)));
@@ -124,8 +130,7 @@ Task<> Server::State::accept(Acceptor acceptor) {
 
 // Asio's own accept lets child processes inherit the connection, which would then outlive its end here.
 std::expected<Socket, int> Server::State::accept_one(Acceptor& acceptor) {
-  base::FileDescriptor accepted(
-      ::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+  base::FileDescriptor accepted(::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
   if (!accepted) return std::unexpected(errno);
   Socket socket(executor);
   boost::system::error_code fault;
@@ -140,18 +145,17 @@ Task<> Server::State::serve(Socket socket) {
   boost::system::error_code not_tcp;
   socket.set_option(asio::ip::tcp::no_delay(true), not_tcp);
   const auto connection = connections.emplace(connections.end(), std::move(socket), routes, clock);
-  connected.notify_one();
-  struct Leave {
-    std::list<Connection>& all;
-    std::list<Connection>::iterator one;
-    ~Leave() { all.erase(one); }
-  } leave{connections, connection};
+  changed.notify_all();
+  const base::AtEnd leave([&] {
+    connections.erase(connection);
+    changed.notify_all();
+  });
   co_await connection->run();
 }
 
 Task<> Server::State::end_silent_connections() {
   for (;;) {
-    while (connections.empty()) co_await connected.wait();
+    while (connections.empty()) co_await changed.wait();
     co_await clock.sleep(1min);
     for (Connection& connection : connections) {
       const auto since = connection.waiting_since();

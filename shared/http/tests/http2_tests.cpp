@@ -229,12 +229,12 @@ TEST_F(Http2Test, WhoOnlyAsksLosesTheConnection) {
   std::string ignored;
   for (int i = 0; i < 100; ++i) ignored += frame(unknown, 0, 0, std::string(16'000, 'x'));
 
-  for (const std::string& costly : {requests, pings, unfolding}) {
+  for (const auto& [name, costly] : {std::pair("requests", requests), {"pings", pings}, {"a head", unfolding}}) {
     const auto talk = [&]() -> Task<> {
       const std::string bytes = std::string(NGHTTP2_CLIENT_MAGIC) + frame(settings, 0, 0, "") + costly + ignored;
       const auto [fault, size] =
           co_await asio::async_write(pipe_, asio::buffer(bytes), asio::as_tuple(asio::use_awaitable));
-      EXPECT_TRUE(fault) << costly.substr(0, 20);
+      EXPECT_TRUE(fault) << name;
     };
     connect();
     loop_.run(talk());

@@ -213,6 +213,26 @@ TEST_F(ServerTest, TheDoorOpensAgainAfterAFailedAccept) {
   loop_.run(exchange());
 }
 
+// The service needs descriptors for its own work.
+TEST_F(ServerTest, ACrowdWaitsAtTheDoor) {
+  const auto exchange = [&]() -> Task<> {
+    std::list<RawPeer> idle;
+    while (idle.size() < 400) {
+      idle.emplace_back(loop_.executor());
+      co_await idle.back().connect(server_.tcp_address());
+    }
+    RawPeer client(loop_.executor());
+    co_await client.connect(server_.tcp_address());
+    co_await client.send("POST /refuse HTTP/1.0\r\n\r\n");
+    co_await turns();
+    EXPECT_FALSE(client.has_received());
+    idle.pop_back();
+    const std::string said = co_await client.receive_all();
+    EXPECT_TRUE(said.ends_with("file perimission error")) << said;
+  };
+  loop_.run(exchange());
+}
+
 TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
   RawPeer idle(loop_.executor()), quick(loop_.executor()), endless(loop_.executor());
   const auto exchange = [&]() -> Task<> {

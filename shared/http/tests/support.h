@@ -80,6 +80,7 @@ class RawPeer {
     co_await asio::async_read(socket_, asio::dynamic_buffer(held_), asio::as_tuple(asio::use_awaitable));
     co_return std::exchange(held_, {});
   }
+  bool has_received() const { return socket_.available() > 0; }
   void end_sending() { socket_.shutdown(asio::ip::tcp::socket::shutdown_send); }
 
  private:
