@@ -7,6 +7,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -101,6 +102,9 @@ class DeviceStorage final : public TrackStorage {
   // While files are being moved to the card: what comes of it.
   std::shared_ptr<std::optional<Result<void>>> migration_;
   audio_common::Wakeup migration_ended_;
+  // "tracks/ab/cdef...": what the card has just as the device has it. Whoever removes a track file, whose name another
+  // one may get, takes it out of here.
+  std::set<std::string> copied_;
   bool is_deleted_ = false;
 
   audio_common::Mutex files_;

@@ -16,15 +16,18 @@ namespace {
 
 constexpr std::string_view log_target = "trackvault::trackvault::storage";
 
-// The file has the same path below both roots. One that went away meanwhile needs no copy.
-std::error_code copy_between(const std::string& from, const std::string& to, const std::string& file) {
+// The file has the same path below both roots. False when it went away meanwhile.
+std::expected<bool, std::error_code> copy_between(const std::string& from, const std::string& to,
+                                                  const std::string& file) {
   for (auto slash = file.find('/'); slash != file.npos; slash = file.find('/', slash + 1)) {
     const std::string folder = to + "/" + file.substr(0, slash);
-    if (const auto error = make_folder(folder)) return error;
+    if (const auto error = make_folder(folder)) return std::unexpected(error);
   }
   const auto error = copy_file(from + "/" + file, to + "/" + file);
+  if (!error) return true;
   std::error_code ignored;
-  return error && fs::exists(from + "/" + file, ignored) ? error : std::error_code();
+  if (fs::symlink_status(from + "/" + file, ignored).type() == fs::file_type::not_found) return false;
+  return std::unexpected(error);
 }
 
 std::error_code sync_folders(const std::string& root, const std::set<std::string>& files) {
@@ -66,6 +69,7 @@ Task<> DeviceStorage::carry_out_migrations() {
     while (!migration_) co_await work_came_.wait();
     auto migrating = migrate();
     auto migrated = co_await std::move(migrating);
+    copied_.clear();
     *migration_ = std::move(migrated);
     migration_.reset();
     migration_ended_.notify_all();
@@ -88,19 +92,18 @@ Task<Result<void>> DeviceStorage::migrate() {
   co_return Result<void>();
 }
 
-// Most of it while the store goes on, then under the lock what came meanwhile, and the switch. Only when all of it is
-// on the card, and the decision on disk, may an original go.
+// Most of it while the store goes on, then under the lock what came meanwhile, and the switch: by then every file that
+// the device holds is in `copied_`. Only when all of it is on the card, and the decision on disk, may an original go.
 Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
   const std::string& internal = paths_.internal_dir;
   // Another card at the same place doesn't have what was copied so far.
   const auto is_gone = [this, pulled = cards_pulled_] { return cards_pulled_ != pulled || is_deleted_; };
-  std::set<std::string> copied;
   const auto copy_rest = [&](bool is_switching) -> Task<std::error_code> {
     auto listing = blocking([&] { return files_below(internal, {"tracks", "preload"}); });
     const auto files = co_await std::move(listing);
     if (!files) co_return files.error();
     for (const std::string& file : *files) {
-      if (copied.contains(file)) continue;
+      if (copied_.contains(file)) continue;
       audio_common::Mutex::Guard lock;
       if (!is_switching) {
         auto locking = files_.lock();
@@ -108,8 +111,9 @@ Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
       }
       if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
       auto copying = blocking([&] { return copy_between(internal, card, file); });
-      if (const auto error = co_await std::move(copying)) co_return error;
-      copied.insert(file);
+      const auto is_copied = co_await std::move(copying);
+      if (!is_copied) co_return is_copied.error();
+      if (*is_copied) copied_.insert(file);
     }
     co_return std::error_code();
   };
@@ -122,7 +126,7 @@ Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
   if (const auto error = co_await std::move(copying_rest)) co_return error;
   if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
   auto deciding = blocking([&] {
-    if (const auto error = sync_folders(card, copied)) return error;
+    if (const auto error = sync_folders(card, copied_)) return error;
     const auto written = write_settings_file(paths_.settings, StorageLocation::External);
     return written ? std::error_code() : written.error();
   });

@@ -69,9 +69,9 @@ bool is_stored_file_name(std::string_view name) {
   return name.size() == 40 && name.find_first_not_of("0123456789abcdef") == name.npos;
 }
 
-std::string track_file_path(const std::string& root, std::string_view name) {
-  return fmt::format("{}/tracks/{}/{}", root, name.substr(0, 2), name.substr(2));
-}
+std::string track_file(std::string_view name) { return fmt::format("tracks/{}/{}", name.substr(0, 2), name.substr(2)); }
+
+std::string track_file_path(const std::string& root, std::string_view name) { return root + "/" + track_file(name); }
 
 bool has_track_file(const std::string& root, std::string_view name) {
   if (!is_stored_file_name(name)) return false;
@@ -110,15 +110,18 @@ std::expected<std::set<std::string>, std::error_code> files_below(const std::str
                                                                   std::initializer_list<const char*> folders) {
   std::set<std::string> files;
   std::vector<std::string> unread;
-  for (const char* name : folders) {
-    if (type_of(fs::path(root) / name) == fs::file_type::directory) unread.push_back(name);
-  }
+  const auto note = [&](std::string name, fs::file_type type) {
+    if (type == fs::file_type::regular) files.insert(std::move(name));
+    // Of no type is what can't be looked at: reading it tells why.
+    else if (type == fs::file_type::directory || type == fs::file_type::none)
+      unread.push_back(std::move(name));
+  };
+  for (const char* name : folders) note(name, type_of(fs::path(root) / name));
   while (!unread.empty()) {
     const std::string folder = std::move(unread.back());
     unread.pop_back();
     const auto error = for_each_entry(root + "/" + folder, [&](std::string_view name, fs::file_type type) {
-      if (type == fs::file_type::regular) files.insert(fmt::format("{}/{}", folder, name));
-      if (type == fs::file_type::directory) unread.push_back(fmt::format("{}/{}", folder, name));
+      note(fmt::format("{}/{}", folder, name), type);
     });
     if (error) return std::unexpected(error);
   }

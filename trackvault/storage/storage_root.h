@@ -28,8 +28,9 @@ inline constexpr std::uint64_t always_free = 1'000'000;
 std::expected<std::uint64_t, std::error_code> free_space(const std::string& folder, const std::string& database);
 
 bool is_stored_file_name(std::string_view name);
-std::string track_file_path(const std::string& root, std::string_view name);  // of a stored file name only
-bool has_track_file(const std::string& root, std::string_view name);          // a regular file at its place
+std::string track_file(std::string_view name);  // "tracks/ab/cdef...", of a stored file name only
+std::string track_file_path(const std::string& root, std::string_view name);
+bool has_track_file(const std::string& root, std::string_view name);  // a regular file at its place
 // All names of which that is true, from the folders alone. A folder that can't be read costs only its own.
 std::unordered_set<std::string> stored_file_names(const std::string& root);
 
@@ -37,7 +38,8 @@ std::unordered_set<std::string> stored_file_names(const std::string& root);
 std::error_code make_folder(const std::string& path);
 std::error_code sync_folder(const std::string& path);
 
-// "tracks/ab/cdef...": the regular files in these folders of the root and below them.
+// "tracks/ab/cdef...": the regular files in these folders of the root and below them. What can't be looked at is an
+// error.
 std::expected<std::set<std::string>, std::error_code> files_below(const std::string& root,
                                                                   std::initializer_list<const char*> folders);
 

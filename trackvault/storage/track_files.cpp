@@ -256,6 +256,7 @@ Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
     }
   });
   co_await std::move(deleting);
+  for (const std::string& name : names) copied_.erase(track_file(name));
 }
 
 // --- for the server report

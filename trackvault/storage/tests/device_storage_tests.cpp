@@ -1,3 +1,4 @@
+#include "base/at_end.h"
 #include "fixture.h"
 
 namespace trackvault::storage {
@@ -212,6 +213,58 @@ TEST_F(StorageTest, TheStoreGoesOnDuringAMigration) {
   wait_for([&] { return storage->location() == StorageLocation::External; });
   for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), contents[i]);
   wait_for([&] { return !fs::exists(internal + "/tracks"); });
+}
+
+TEST_F(StorageTest, WhatCannotBeLookedAtIsNoReasonToLeaveItBehind) {
+  // Root may look at everything.
+  const bool is_root = ::geteuid() == 0;
+  if (is_root && (::chown(folder.path().c_str(), 1, -1) != 0 || ::seteuid(1) != 0)) {
+    GTEST_SKIP() << "there is no other user here";
+  }
+  const base::AtEnd root_again([is_root] { EXPECT_TRUE(!is_root || ::seteuid(0) == 0); });
+  start();
+  const Track track = upload({"one"})[0].track;
+  fs::create_directory(card);
+  insert_card();
+  const fs::path file = track_file_path(internal, *track.signature);
+  for (const fs::path& closed : {file.parent_path(), file.parent_path().parent_path(), fs::path(internal)}) {
+    fs::permissions(closed, fs::perms::owner_read);  // names, and nothing else
+    EXPECT_EQ(migrate().substr(0, 8), "IOError:") << closed;
+    fs::permissions(closed, fs::perms::owner_all);
+  }
+  EXPECT_EQ(migrate(), "");
+  EXPECT_EQ(stored(track), "one");
+}
+
+// Another file may get a deleted one's name before the move ends.
+TEST_F(StorageTest, FilesThatAreReplacedDuringAMigrationMoveToo) {
+  start();
+  const auto same_names = [](char difference) {
+    std::vector<std::string> contents(20, big_file(difference));
+    for (std::size_t i = 0; i < contents.size(); ++i) contents[i][0] = char('a' + i);
+    return contents;
+  };
+  std::vector<std::string> others;
+  for (int i = 0; i < 60; ++i) others.push_back("song " + std::to_string(i));
+  upload(others);
+  std::set<TrackId> replaced;
+  for (const auto& track : upload(same_names('a'), "replaced")) replaced.insert(*track.track_id);
+  fs::create_directory(card);
+  insert_card();
+  audio_common::Tasks client(io.get_executor());
+  client.spawn([](DeviceStorage& storage) -> Task<> {
+    auto migration = storage.migrate_to_external();
+    co_await std::move(migration);
+  }(*storage));
+  wait_for([&] { return count_files(card) > 10; });
+
+  const auto deletion = db().database.remove_tags({"replaced"}, replaced);
+  publish_changes(storage->remove_tracks(deletion->tracks));
+  wait_for([&] { return count_files(internal) <= others.size(); });
+  const auto tracks = upload(same_names('b'), "replaced");
+  run(io, client.wait());
+  EXPECT_EQ(storage->location(), StorageLocation::External);
+  for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), same_names('b')[i]);
 }
 
 TEST_F(StorageTest, ADeletedSiteLeavesNothingOfTheStore) {
