@@ -47,6 +47,19 @@ class FullDisk(StoreTest):
         self.call('db/allowApiCallsOverExternalMqtt', 'set', True)
         self.expect_cure(tracks)
 
+    def test_preloaded_files_need_room_for_one_copy_only(self):
+        """Those of another account, or behind a mount, can't be linked."""
+        preload = f'{DISK}/storage/preload'
+        code, said = self.site.run('sh', '-c', f"""set -e
+            mkdir -p {preload}
+            mount --bind {preload} {preload}
+            for file in $(seq 10); do head -c 900000 /dev/urandom > {preload}/$file.wav; done
+            echo '{{"storage_location": "Internal"}}' > {DISK}/settings.json""")
+        self.assertEqual((code, said), (0, ''))
+        self.addCleanup(self.site.run, 'umount', preload)
+        eventually(lambda: len(self.read('db/tracks')) == 10)
+        self.assertEqual(len(self.files()), 10)
+
     def test_deleting_cures_what_another_program_has_filled(self):
         self.grow_database()
         tracks = self.upload(*(sound(5, level) for level in itertools.islice(self.levels, 5)))

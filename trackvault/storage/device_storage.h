@@ -72,6 +72,7 @@ class DeviceStorage final : public TrackStorage {
   Task<> index_files();
   Task<> find_track_files(const std::string& root);
   Task<bool> take_in(std::vector<std::string> paths, const std::string& root);
+  Task<bool> take_in_what_fits(NewFiles& files, const std::string& root);
 
   void delete_later(std::string signature);
   Task<> delete_unneeded_files();

@@ -143,8 +143,7 @@ Task<> DeviceStorage::find_track_files(const std::string& root) {
   if (current_root() == root && cards_pulled_ == cards_pulled) tracks_came(found, {});
 }
 
-// False when the rest has to wait for the next indexing. The originals stay until the database that names the stored
-// files is on disk.
+// False when the rest has to wait for the next indexing.
 Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::string& root) {
   auto reading = blocking([&paths] {
     NewFiles files;
@@ -156,6 +155,15 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
     return files;
   });
   NewFiles files = co_await std::move(reading);
+  while (!files.empty()) {
+    auto taking = take_in_what_fits(files, root);
+    if (!co_await std::move(taking)) co_return false;
+  }
+  co_return true;
+}
+
+// Leaves those that may fit now. The originals stay until the database that names the stored files is on disk.
+Task<bool> DeviceStorage::take_in_what_fits(NewFiles& files, const std::string& root) {
   {
     auto locking = files_.lock();
     const auto lock = co_await std::move(locking);
@@ -166,10 +174,6 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
   }
   auto saving = save_database();
   const auto saved = co_await std::move(saving);
-  for (const NewFile& file : files) {
-    if (!file.error) continue;
-    log::warn(log_target, "Internally generated API call failed. {}: {}", file.path, file.error.message());
-  }
   if (!saved) co_return false;
 
   auto removing = blocking([&files] {
@@ -180,6 +184,15 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
     }
   });
   co_await std::move(removing);
+
+  // Where files can't be linked they are copied, and each original that went has made room for another.
+  const bool made_room = std::erase_if(files, [](const NewFile& file) { return !file.error; }) > 0;
+  std::erase_if(files, [made_room](const NewFile& file) {
+    if (made_room && file.error == std::errc::no_space_on_device) return false;
+    log::warn(log_target, "Internally generated API call failed. {}: {}", file.path, file.error.message());
+    return true;
+  });
+  for (NewFile& file : files) file.error.clear();
   co_return true;
 }
 
