@@ -95,6 +95,18 @@ class Store(StoreTest):
         self.wait_for_player('second', 'Playing')
         self.site.fault('StopService')
 
+    def test_only_removed_players_give_their_sources_back(self):
+        """Also one whose process is still being stopped when the store ends."""
+        for name in 'goes', 'stays':
+            self.call('db/players', 'create', {'id': name, 'data': {}})
+        eventually(lambda: ['{"Name":"stays"}'] in self.site.calls('Register'))
+        before = len(self.site.calls('Unregister'))
+        self.site.fault('StopService', delay=1)
+        self.addCleanup(self.site.fault, 'StopService')
+        self.call('db/players/goes', 'remove')
+        self.site.stop_unit('trackvault.service')
+        self.assertEqual(self.site.calls('Unregister')[before:], [['{"Name":"goes"}']])
+
     def test_database_can_be_read_again(self):
         """It holds a stream deeper than the request did, and readers refuse what nests too deep."""
         def put(levels):
@@ -168,12 +180,15 @@ class DeletedSite(StoreTest):
             self.site.ask('insert_card')
             self.assertEqual(client.next()['params']['body'], {'device': {'storageLocation': 'External'}})
         self.upload(sound(1, 3333))
-        self.call('db/players', 'create', {'id': 'a', 'data': {}})
-        eventually(lambda: self.site.calls('Register'))
+        for name in 'abcde':
+            self.call('db/players', 'create', {'id': name, 'data': {}})
+        eventually(lambda: len(self.site.calls('Register')) == 5)
+        self.site.fault('Unregister', delay=3)
         self.site.settings_file.unlink()
         eventually(lambda: self.site.state('trackvault.service')['state'] == 'inactive')
-        eventually(lambda: self.site.state('trackvault-player@a.service')['state'] == 'inactive')
-        self.assertEqual(self.site.calls('Unregister'), [['{"Name":"a"}']])
+        for name in 'abcde':
+            eventually(lambda: self.site.state(f'trackvault-player@{name}.service')['state'] == 'inactive')
+        self.assertEqual(sorted(self.site.calls('Unregister')), [[f'{{"Name":"{name}"}}'] for name in 'abcde'])
         left = [path for folder in ('vereviz/trackvault', 'card') for path in (self.site.directory / folder).rglob('*')
                 if path.is_file()]
         self.assertEqual(left, [])

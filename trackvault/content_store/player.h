@@ -32,7 +32,7 @@ class PlayerFactory {
   virtual void remove(const std::string& id, std::chrono::milliseconds unregister_time) = 0;
   // Until everything asked for is done. A bus that doesn't answer holds nobody up for longer than that.
   virtual audio_common::Task<> wait(std::chrono::seconds at_most) = 0;
-  // Ends all processes, without a second try.
+  // Ends all processes, without a second try. Of those removed before, the sources go too; the others keep theirs.
   virtual audio_common::Task<> stop_all() = 0;
 };
 

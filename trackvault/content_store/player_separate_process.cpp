@@ -1,5 +1,11 @@
 #include "trackvault/content_store/player_separate_process.h"
 
+#include <algorithm>
+#include <atomic>
+#include <ranges>
+#include <thread>
+#include <vector>
+
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
@@ -18,6 +24,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::string_view log_target = "trackvault::player_separate_process";
+constexpr std::size_t most_threads = 16;  // more than a device has sources
 
 class SeparateProcessPlayer final : public Player {
  public:
@@ -78,72 +85,91 @@ void unregister_player_source(const std::string& player_id, std::chrono::millise
   }
 }
 
+// What one player's process and source need.
+struct Change {
+  std::string id;
+  bool starts = false;
+  std::optional<std::chrono::milliseconds> unregister_time;
+  bool is_done = false;
+
+  void carry_out() {
+    const char* const method = starts ? "StartService" : "StopService";
+    const auto called = call_unit_warden(id, method);
+    is_done = called.has_value();
+    if (!called) log::warn(log_target, "{} of player {} failed: {}", method, id, called.error().text);
+    if (called && unregister_time) unregister_player_source(id, *unregister_time);
+  }
+};
+
 }  // namespace
 
 std::unique_ptr<Player> SeparateProcessPlayers::create(const std::string& id) {
   units_[id].is_wanted = true;
-  settle_soon(id);
+  settle_soon();
   return std::make_unique<SeparateProcessPlayer>();
 }
 
 void SeparateProcessPlayers::remove(const std::string& id, std::chrono::milliseconds unregister_time) {
-  Unit& unit = units_[id];
-  unit.is_wanted = false;
-  unit.is_outdated = true;
-  unit.unregister_time = unregister_time;
-  settle_soon(id);
+  units_[id].is_wanted = false;
+  units_[id].unregister_time = unregister_time;
+  settle_soon();
 }
 
-void SeparateProcessPlayers::settle_soon(const std::string& id) {
-  if (!std::exchange(units_[id].is_being_settled, true)) tasks_.spawn(settle(id));
+void SeparateProcessPlayers::settle_soon() {
+  pause_ = 1s;
+  changed_.notify_all();
+  if (!std::exchange(is_settling_, true)) tasks_.spawn(settle());
 }
 
-Task<> SeparateProcessPlayers::settle(std::string id) {
-  std::chrono::seconds pause = 1s;
-  Unit& unit = units_.at(id);
-  while (unit.is_outdated || unit.is_running != unit.is_wanted) {
-    auto turn = co_await bus_.lock();
-    const bool starts = unit.is_wanted && !unit.is_outdated;
-    const char* const method = starts ? "StartService" : "StopService";
-    const auto called = co_await audio_common::blocking([&] { return call_unit_warden(id, method); });
-    if (called) {
-      unit.is_running = starts;
-      if (starts) continue;
-      unit.is_outdated = false;
-      const auto time = unit.unregister_time;
-      co_await audio_common::blocking([&] { unregister_player_source(id, time); });
-      continue;
-    }
-    turn.unlock();
-    log::warn(log_target, "{} of player {} failed: {}. Trying again in {} s.", method, id, called.error().text,
-              pause.count());
-    co_await clock_.sleep(pause);
-    pause = std::min(pause * 2, 64s);
+Task<> SeparateProcessPlayers::settle() {
+  co_await audio_common::asio::post(audio_common::asio::use_awaitable);  // what is asked for in one step goes together
+  while (!std::ranges::all_of(std::views::values(units_), &Unit::is_settled)) {
+    auto settling = settle_once();
+    if (co_await std::move(settling)) continue;
+    const auto pause = std::exchange(pause_, std::min(pause_ * 2, 64s));
+    co_await clock_.wait_until(clock_.steady() + pause, changed_);
   }
-  unit.is_being_settled = false;
-  if (!unit.is_wanted) units_.erase(id);
+  is_settling_ = false;
+}
+
+// All side by side, so that no player waits for another one's unit or source. They have threads of their own: a bus
+// that hangs may hold one of the pool's and no more. Cancelled, it still carries through what it began.
+Task<bool> SeparateProcessPlayers::settle_once() {
+  std::vector<Change> changes;
+  for (auto& [id, unit] : units_) {
+    if (unit.is_settled()) continue;
+    changes.push_back({id, unit.is_wanted && !unit.unregister_time, std::exchange(unit.unregister_time, {})});
+  }
+  auto changing = audio_common::blocking([&changes] {
+    std::atomic<std::size_t> next = 0;
+    const auto call = [&] {
+      for (std::size_t i = next++; i < changes.size(); i = next++) changes[i].carry_out();
+    };
+    std::vector<std::jthread> threads;
+    while (threads.size() < std::min(changes.size(), most_threads)) threads.emplace_back(call);
+  });
+  co_await std::move(changing);
+  for (const Change& change : changes) {
+    Unit& unit = units_.at(change.id);
+    if (change.is_done) unit.is_running = change.starts;
+    if (!change.is_done && !unit.unregister_time) unit.unregister_time = change.unregister_time;
+  }
+  std::erase_if(units_, [](const auto& unit) { return !unit.second.is_wanted && unit.second.is_settled(); });
+  co_return std::ranges::all_of(changes, &Change::is_done);
 }
 
 Task<> SeparateProcessPlayers::wait(std::chrono::seconds at_most) {
-  std::vector<Task<>> either;
-  either.push_back(tasks_.wait());
-  either.push_back(clock_.sleep(at_most));
-  auto first = audio_common::race(std::move(either));
+  auto first = audio_common::race(tasks_.wait(), clock_.sleep(at_most));
   co_await std::move(first);
 }
 
 Task<> SeparateProcessPlayers::stop_all() {
   co_await tasks_.stop();
-  auto stop = [this] {
-    for (const auto& [id, unit] : units_) {
-      const auto stopped = call_unit_warden(id, "StopService");
-      if (stopped) continue;
-      log::warn(log_target, "StopService of player {} failed: {}", id, stopped.error().text);
-      return;  // nor will it answer for the others
-    }
-  };
-  co_await audio_common::blocking(stop);
-  units_.clear();
+  for (auto& [id, unit] : units_) {
+    unit.is_wanted = false;
+    unit.is_running = true;  // also where nobody confirmed its start
+  }
+  co_await settle_once();
 }
 
 }  // namespace trackvault::content_store

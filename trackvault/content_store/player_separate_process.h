@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "audio_common/clock.h"
@@ -13,7 +14,7 @@ class SeparateProcessPlayers final : public PlayerFactory {
  public:
   explicit SeparateProcessPlayers(const audio_common::asio::any_io_executor& executor,
                                   audio_common::Clock& clock = audio_common::system_clock())
-      : clock_(clock), bus_(executor), tasks_(executor) {}
+      : clock_(clock), changed_(executor), tasks_(executor) {}
 
   std::unique_ptr<Player> create(const std::string& id) override;
   void remove(const std::string& id, std::chrono::milliseconds unregister_time) override;
@@ -24,18 +25,21 @@ class SeparateProcessPlayers final : public PlayerFactory {
   struct Unit {
     bool is_wanted = false;
     bool is_running = false;
-    // The player was removed: its process ends even when the id is in use again, whose own process must connect anew.
-    bool is_outdated = false;
-    bool is_being_settled = false;
-    std::chrono::milliseconds unregister_time{};
+    // The player was removed: its process ends even when the id is in use again, whose own process must connect anew,
+    // and its source goes, for which the audio routing service has that long.
+    std::optional<std::chrono::milliseconds> unregister_time;
+
+    bool is_settled() const { return !unregister_time && is_running == is_wanted; }
   };
-  void settle_soon(const std::string& id);
-  audio_common::Task<> settle(std::string id);
+  void settle_soon();
+  audio_common::Task<> settle();
+  audio_common::Task<bool> settle_once();
 
   audio_common::Clock& clock_;
   std::map<std::string, Unit> units_;
-  // One call at a time, so that a hanging bus holds one thread of the pool and no more.
-  audio_common::Mutex bus_;
+  bool is_settling_ = false;
+  std::chrono::seconds pause_{};  // before the next try
+  audio_common::Wakeup changed_;
   audio_common::Tasks tasks_;
 };
 
