@@ -107,6 +107,10 @@ class Store(StoreTest):
         self.site.stop_unit('trackvault.service')
         self.assertEqual(self.site.calls('Unregister')[before:], [['{"Name":"goes"}']])
 
+    def test_report_may_be_read_in_part(self):
+        self.upload(*(sound(0.1, level) for level in range(20)), tag='report')
+        self.assertEqual(self.site.run('sh', '-c', 'trackvault -S > /dev/full'), (0, ''))
+
     def test_database_can_be_read_again(self):
         """It holds a stream deeper than the request did, and readers refuse what nests too deep."""
         def put(levels):

@@ -1,5 +1,7 @@
 // The content store and what belongs to it, in one program: its player processes, the upgrade of its files after a
 // firmware upgrade, and its part of the server report.
+#include <cstdio>
+
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "audio_common/site_settings.h"
@@ -69,12 +71,13 @@ int main(int argc, char** argv) {
     return 0;
   }
   if (options.version) {
-    fmt::print("trackvault, version: R0.22.7\n");
+    std::puts("trackvault, version: R0.22.7");
     return 0;
   }
   if (options.upgrade) return audio_common::exit_status(database::upgrade_database());
   if (options.serverreport) {
-    fmt::print("{}", database::server_report());
+    // Unlike fmt::print it doesn't throw when the reader has enough.
+    std::fputs(database::server_report().c_str(), stdout);
     return 0;
   }
   if (!options.test) {
