@@ -278,6 +278,9 @@ class Life(EdgeTest):
     def test_the_site_is_destroyed_and_another_one_made(self):
         self.expect(200, 'PATCH', 'pagingSources', {'defaultLatency': 'normal'})
         settings = json.loads(self.site.settings_file.read_text())
+        half = self.folder / '.atomicwriteAbc123/tmpfile.tmp'  # of a killed writer
+        half.parent.mkdir()
+        half.write_text('{')
         self.site.settings_file.unlink()
         self.ends()
         follower = settings | {'isLeader': False}

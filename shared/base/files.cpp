@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
-#include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
 #include <map>
@@ -46,11 +45,16 @@ constexpr const char* temporary_name = "tmpfile.tmp";
 class TemporaryDirectory {
  public:
   TemporaryDirectory(int parent, const std::string& parent_path) : parent_(parent) {
-    std::string path = parent_path + "/" + std::string(prefix) + "XXXXXX";
-    if (!::mkdtemp(path.data())) return;
-    name_ = path.substr(path.rfind('/') + 1);
-    fd_ = FileDescriptor(::openat(parent, name_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
-    if (fd_) ::flock(fd_.get(), LOCK_EX | LOCK_NB);
+    // Until it is locked, whoever removes leftovers takes it for one: then another is made.
+    do {
+      std::string path = parent_path + "/" + std::string(prefix) + "XXXXXX";
+      name_.clear();
+      fd_ = FileDescriptor();
+      if (!::mkdtemp(path.data())) return;
+      name_ = path.substr(path.rfind('/') + 1);
+      fd_ = FileDescriptor(::openat(parent, name_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+      if (fd_) ::flock(fd_.get(), LOCK_EX);
+    } while (::faccessat(parent, name_.c_str(), F_OK, 0) != 0 && errno == ENOENT);
   }
   TemporaryDirectory(const TemporaryDirectory&) = delete;
   ~TemporaryDirectory() {
@@ -69,23 +73,10 @@ class TemporaryDirectory {
 };
 
 void remove_leftover(int parent, const char* name) {
-  struct stat status;
   const FileDescriptor directory(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
-  if (!directory || ::fstat(directory.get(), &status) != 0) return;
-  // A directory is locked an instant after it was made: a fresh one is left alone.
-  if (std::time(nullptr) - status.st_ctim.tv_sec < 60 || ::flock(directory.get(), LOCK_EX | LOCK_NB) != 0) return;
+  if (!directory || ::flock(directory.get(), LOCK_EX | LOCK_NB) != 0) return;
   ::unlinkat(directory.get(), temporary_name, 0);
   ::unlinkat(parent, name, AT_REMOVEDIR);
-}
-
-void remove_leftovers(const std::string& path) {
-  const Owned<DIR, ::closedir> entries(::opendir(path.c_str()));
-  if (!entries) return;
-  while (const dirent* entry = ::readdir(entries.get())) {
-    const std::string_view name = entry->d_name;
-    if (name.starts_with(prefix) && name.size() == prefix.size() + 6)
-      remove_leftover(::dirfd(entries.get()), entry->d_name);
-  }
 }
 
 // An unprivileged service may not give a file away; it then keeps what it can.
@@ -215,6 +206,16 @@ Result replace_file(const std::string& path, std::string_view content, Snapshot 
 
 Result replace_file(const std::string& path, std::string_view content, FileMode mode, Snapshot snapshot) {
   return replace(path, content, snapshot, mode);
+}
+
+void remove_leftovers(const std::string& folder) {
+  const Owned<DIR, ::closedir> entries(::opendir(folder.c_str()));
+  if (!entries) return;
+  while (const dirent* entry = ::readdir(entries.get())) {
+    const std::string_view name = entry->d_name;
+    if (name.starts_with(prefix) && name.size() == prefix.size() + 6)
+      remove_leftover(::dirfd(entries.get()), entry->d_name);
+  }
 }
 
 Result remove_file(const std::string& path) {

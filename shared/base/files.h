@@ -51,6 +51,10 @@ enum class FileMode : unsigned {};
 std::expected<void, std::error_code> replace_file(const std::string& path, std::string_view content, FileMode mode,
                                                   Snapshot snapshot = next_snapshot());
 
+// Whoever deletes the files of a folder calls this, too: a writer that was killed leaves its half of a content there,
+// with whatever secrets the file had. What another process is writing stays.
+void remove_leftovers(const std::string& folder);
+
 // After success the file stays away, also after a power cut. A file that isn't there is an error.
 std::expected<void, std::error_code> remove_file(const std::string& path);
 

@@ -1,6 +1,5 @@
 #include <sys/stat.h>
 #include <thread>
-#include <utime.h>
 
 #include "base/files.h"
 #include "support.h"
@@ -92,7 +91,23 @@ TEST(ReplaceFile, RemovesWhatAPowerCutLeft) {
   std::filesystem::create_directory(leftover);
   write_text(leftover + "/tmpfile.tmp", "half");
   ASSERT_TRUE(replace_file(directory / "a", "x"));
-  EXPECT_EQ(entries_of(directory), 2u) << "a fresh one may belong to another process";
+  EXPECT_EQ(entries_of(directory), 1u);
+}
+
+// Another process may delete its files at any instant of a write. Memory is quick enough to meet them all.
+TEST(RemoveLeftovers, CostsNoWriterHisFile) {
+  const std::string folder = "/dev/shm/files_test_" + std::to_string(::getpid());
+  std::filesystem::create_directory(folder);
+  {
+    const std::jthread remover([&](const std::stop_token& ended) {
+      while (!ended.stop_requested()) remove_leftovers(folder);
+    });
+    for (int i = 0; i < 2000; ++i) {
+      const auto written = replace_file(folder + "/a", "x");
+      if (!written) FAIL() << written.error().message();
+    }
+  }
+  EXPECT_EQ(std::filesystem::remove_all(folder), 2u);
 }
 
 TEST(ReadFile, TakesNoMoreThanItsCap) {

@@ -7,6 +7,7 @@
 #include "audio_common/logging.h"
 #include "audio_common/race.h"
 #include "audio_common/sigterm.h"
+#include "base/files.h"
 #include "zoa-edge-api/core/service/own_files.h"
 #include "zoa-edge-api/core/service/service.h"
 
@@ -38,6 +39,7 @@ Task<> sigterm(asio::signal_set& signals, std::chrono::seconds and_then = {}) {
 }
 
 void delete_own_files() {
+  base::remove_leftovers(own_folder);
   std::error_code failed;
   std::vector<std::filesystem::path> files;
   for (std::filesystem::directory_iterator file(own_folder, failed), end; file != end; file.increment(failed))

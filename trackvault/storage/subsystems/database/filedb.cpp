@@ -22,11 +22,12 @@ fs::path set_aside_path(const fs::path& path, int number) {
   return fs::path(path) += fmt::format(".unreadable-{}", number);
 }
 
+fs::path folder_of(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : "."; }
+
 std::vector<fs::path> set_aside_files(const fs::path& path, std::error_code& error) {
   std::vector<fs::path> files;
   const std::string prefix = path.filename().string() + ".unreadable-";
-  const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
-  for (auto entry = fs::directory_iterator(folder, error); !error && entry != fs::directory_iterator();
+  for (auto entry = fs::directory_iterator(folder_of(path), error); !error && entry != fs::directory_iterator();
        entry.increment(error)) {
     if (entry->path().filename().string().starts_with(prefix)) files.push_back(entry->path());
   }
@@ -126,6 +127,7 @@ Task<> FileDB::delete_files() {
     fs::remove(file, error);
     if (error) log::error(log_target, "Could not delete {}. Error: {}", file.string(), error.message());
   }
+  base::remove_leftovers(folder_of(path_));
 }
 
 }  // namespace trackvault::storage::subsystems::database

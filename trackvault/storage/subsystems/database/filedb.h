@@ -47,7 +47,8 @@ class FileDB {
   // clean-up may delete files that the database doesn't name.
   bool has_set_aside_file() const;
 
-  // The site is deleted: removes the file and what was set aside. Nothing is written any more.
+  // The site is deleted: removes the file, what was set aside, and what an interrupted write left. Nothing is written
+  // any more.
   audio_common::Task<> delete_files();
 
  private:

@@ -92,6 +92,8 @@ TEST_F(FileDBTest, UnreadableFileIsKept) {
   EXPECT_EQ(read(folder / "db.json.unreadable-1"), "{\"version\":6");
   EXPECT_EQ(read(folder / "db.json.unreadable-2"), "[]");
 
+  fs::create_directory(folder / ".atomicwriteAbc123");
+  std::ofstream(folder / ".atomicwriteAbc123/tmpfile.tmp") << "killed while it was writ";
   run([](FileDB& db) -> Task<> {
     co_await db.delete_files();
     db.database.insert_player("p", {});
