@@ -1,7 +1,6 @@
 #include "zoa-edge-replicate/files/content_stash.h"
 
 #include <cstdio>
-#include <filesystem>
 #include <fmt/format.h>
 
 #include "glib_support/log.h"
@@ -29,13 +28,6 @@ bool move(const std::string& from, const std::string& to) {
   log_warning("Renaming {} failed", from);
   errno = error;
   return false;
-}
-
-bool remove_tree(const std::string& path) {
-  std::error_code error;
-  if (exists(path)) std::filesystem::remove_all(path, error);
-  if (error) log_warning("Removing {} failed", path);
-  return !error;
 }
 
 // Even where there is no audio there must be a stash: only so does a revert take away what a restore has brought.

@@ -22,6 +22,9 @@ bool exists(const std::string& path);
 // A file or an empty directory; true when it is gone. A failure is logged.
 bool remove_file_if_exists(const std::string& path);
 
+// Of any depth, with the same few descriptors, and without following a link. A failure is logged.
+bool remove_tree(const std::string& path);
+
 // Null after a log line.
 jansson_support::Json read_json_file(const std::string& path);
 

@@ -1,6 +1,8 @@
 #include <filesystem>
 #include <sys/mount.h>
+#include <sys/resource.h>
 
+#include "base/tests/support.h"
 #include "zoa-edge-replicate/files/config_transaction.h"
 #include "zoa-edge-replicate/files/file_system.h"
 #include "zoa-edge-replicate/files/tests/device.h"
@@ -100,6 +102,19 @@ TEST_F(Transaction, TheRevertHasRoomWhateverHasFilledTheDisk) {
   EXPECT_TRUE(perform(Revert));
   fs::remove("/etc/filler");
   EXPECT_TRUE(snapshot() == expected);
+}
+
+TEST_F(Transaction, TheRevertRemovesATreeDeeperThanThereAreDescriptors) {
+  ASSERT_TRUE(replace_site());
+  std::string folder = flash_content_path;
+  for (int depth = 0; depth < 100; ++depth) folder += "d/";
+  write(folder + "file", "deep");
+  const base::Outcome outcome = base::in_child([] {
+    constexpr rlimit few{64, 64};
+    ::_exit(::setrlimit(RLIMIT_NOFILE, &few) == 0 && perform(Revert) ? 0 : 1);
+  });
+  EXPECT_EQ(outcome.status, 0) << outcome.err;
+  EXPECT_EQ(snapshot(), old_);
 }
 
 TEST_F(Transaction, ASecondBeginTouchesNothing) {
