@@ -211,7 +211,10 @@ bool config_transaction_perform_sequence(Sequence sequence) {
 bool config_transaction_file_exists() { return exists(archive_path); }
 bool config_transaction_partial_file_exists() { return exists(partial_path); }
 
-bool config_transaction_misses_card() { return exists(card_note_path) && !card_stash_exists(); }
+bool config_transaction_misses_card() {
+  // Before the stash is made, and when it is back in its place, the tracks show that the card is there.
+  return exists(card_note_path) && !card_stash_exists() && !card_has_tracks();
+}
 
 bool config_transaction_remove_leftovers() { return remove_files_beside_archive() && remove_stray_flash_stash(); }
 

@@ -18,7 +18,7 @@ bool config_transaction_perform_sequence(Sequence sequence);
 bool config_transaction_file_exists();
 bool config_transaction_partial_file_exists();
 
-// Of an open transaction: the saved site has audio on a card, and its stash isn't to be seen. A revert would bring that
+// Of an open transaction: the saved site has audio on a card, and the card isn't to be seen. A revert would bring that
 // site back without it.
 bool config_transaction_misses_card();
 

@@ -35,6 +35,7 @@ class Transaction : public DeviceTest {
     return perform(Begin) && restore(Restore::Kind::FromLeader, archive_) == Restore::Status::Finished;
   }
   static void boot() {
+    EXPECT_FALSE(config_transaction_misses_card());
     EXPECT_TRUE(config_transaction_file_exists() ? perform(Revert) : config_transaction_remove_leftovers());
   }
 
