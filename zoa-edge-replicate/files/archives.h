@@ -1,8 +1,9 @@
-// libarchive's handles.
+// libarchive's handles, and what a backup's format can hold.
 #pragma once
 
 #include <archive.h>
 #include <archive_entry.h>
+#include <cstdint>
 #include <string>
 
 #include "base/owned.h"
@@ -19,5 +20,8 @@ inline std::string error_text(archive* archive) {
   const char* const text = archive_error_string(archive);
   return text ? text : "unknown error";
 }
+
+// A backup fails at any other file or folder, so a restore must bring none.
+bool fits_ustar(std::string path, bool is_directory, std::uint64_t size);
 
 }  // namespace zoa_edge_replicate::files

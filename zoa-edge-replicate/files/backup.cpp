@@ -22,16 +22,6 @@ constexpr std::uint64_t record_size = 512;
 std::uint64_t round_up(std::uint64_t size, std::uint64_t unit) { return (size + unit - 1) / unit * unit; }
 std::uint64_t data_size(const struct stat& status) { return S_ISREG(status.st_mode) ? status.st_size : 0; }
 
-// A header has 100 bytes for the end of the path, 155 for what stands before a "/", and eleven octal digits for the
-// size.
-bool fits_ustar(std::string path, const struct stat& status) {
-  if (S_ISDIR(status.st_mode)) path += '/';
-  if (data_size(status) >> 33) return false;
-  if (path.size() <= 100) return true;
-  const std::size_t slash = path.find('/', std::max<std::size_t>(path.size() - 101, 1));
-  return slash <= 155 && slash + 1 < path.size();
-}
-
 }  // namespace
 
 // The second walk, on the worker.
@@ -179,7 +169,7 @@ void* Backup::work() {
 bool Backup::index() {
   std::uint64_t size = 2 * record_size;  // the end of the archive
   const auto count = [&](const std::string& path, const struct stat& status, int) {
-    if (!fits_ustar(path, status)) {
+    if (!fits_ustar(path, S_ISDIR(status.st_mode), data_size(status))) {
       log_warning("The archive's format can't hold {}", path);
       cancel(Status::ArchiveError);
     }

@@ -9,7 +9,8 @@
 
 namespace zoa_edge_replicate::files {
 
-// Of a regular file or a directory, which is open as `fd`; false ends the walk.
+// Of a regular file or a directory, which is open as `fd`; false ends the walk. Each level above it holds a descriptor,
+// so the walk must end at a path that no archive can hold.
 using Visit = std::function<bool(const std::string& path, const struct stat& status, int fd)>;
 
 // Depth first, a directory before its content. Symbolic links inside the listed directories are skipped: a card may

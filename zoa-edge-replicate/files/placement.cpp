@@ -67,6 +67,7 @@ Placed set_group_and_mode(int fd, const std::string& path, const AllowedPath& re
 
 Placed copy_data(archive* reader, archive_entry* entry, int fd, const Extraction& how) {
   std::array<char, 64 << 10> buffer;
+  const la_int64_t size = archive_entry_size(entry);
   la_int64_t copied = 0;
   while (const la_ssize_t length = archive_read_data(reader, buffer.data(), buffer.size())) {
     if (how.is_cancelled()) return failure(Kind::Cancelled, {});
@@ -74,9 +75,10 @@ Placed copy_data(archive* reader, archive_entry* entry, int fd, const Extraction
     const auto written = base::write_all(fd, {buffer.data(), static_cast<std::size_t>(length)});
     if (!written) return failure(Kind::Writing, written.error().message());
     copied += length;
+    // A sparse map may lead beyond the size that was admitted.
+    if (copied > size) return failure(Kind::Reading, "more data than its header says");
   }
   // The reader fills the holes of a sparse file, but for one at its end.
-  const la_int64_t size = archive_entry_size(entry);
   if (copied < size && ::ftruncate(fd, size) != 0) return failure(Kind::Writing);
   return {};
 }

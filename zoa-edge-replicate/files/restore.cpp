@@ -147,12 +147,14 @@ Restore::Status Restore::restore_entry(archive* reader, archive_entry* entry) {
   const bool is_directory = archive_entry_filetype(entry) == AE_IFDIR;
   const bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry);
   const bool may_be_directory = record && record->path.ends_with('/') && !has_name_of_unfinished_file(*path);
-  if (!record || (is_directory && !may_be_directory) || (is_file && path->ends_with('/'))) {
+  const bool is_skipped = !is_directory && !is_file;
+  const bool fits_backup = is_skipped || fits_ustar(*path, is_directory, archive_entry_size(entry));
+  if (!record || !fits_backup || (is_directory && !may_be_directory) || (is_file && path->ends_with('/'))) {
     log_warning("The archive may not bring {}", base::quoted(*path));
     return Status::ForbiddenPath;
   }
+  if (is_skipped) return Status::Running;
   if (is_directory) return restore_directory(*path);
-  if (!is_file) return Status::Running;
   missing_.erase(*path);
   const Extraction how{.is_cancelled = [this] { return status() != Status::Running; }};
   return status_after(extract_file(reader, entry, *path, *record, how), "write file", *path);

@@ -18,20 +18,26 @@ struct Entry {
   std::string path;
   unsigned type = AE_IFREG;
   const char* target = nullptr;  // of a link of either kind
+  std::int64_t size = 0;         // of a sparse file, which has this many zeros between its holes
+  int zeros = 0;
 };
 
-std::string archive_of(std::initializer_list<Entry> entries) {
-  std::string bytes(1 << 16, '\0');
+std::string archive_of(const std::vector<Entry>& entries) {
+  std::string bytes(1 << 20, '\0');
   std::size_t used = 0;
   const ArchiveWriter writer(archive_write_new());
-  archive_write_set_format_gnutar(writer.get());
+  archive_write_set_format_pax(writer.get());
   archive_write_open_memory(writer.get(), bytes.data(), bytes.size(), &used);
-  for (const auto& [path, type, target] : entries) {
+  for (const auto& [path, type, target, size, zeros] : entries) {
     const ArchiveEntry entry(archive_entry_new());
     archive_entry_set_pathname(entry.get(), path.c_str());
     archive_entry_set_filetype(entry.get(), type);
     if (target) (type == AE_IFLNK ? archive_entry_set_symlink : archive_entry_set_hardlink)(entry.get(), target);
+    archive_entry_set_size(entry.get(), size);
+    for (int zero = 0; zero < zeros; ++zero) archive_entry_sparse_add_entry(entry.get(), 2 * zero, 1);
+    if (size > 0) archive_entry_sparse_add_entry(entry.get(), size, 0);
     EXPECT_EQ(archive_write_header(writer.get(), entry.get()), ARCHIVE_OK);
+    if (size > 0) archive_write_data(writer.get(), "", 1);  // the map goes out with the first data; zeros follow
   }
   archive_write_close(writer.get());
   return bytes.substr(0, used);
@@ -64,7 +70,7 @@ TEST_F(Archives, ABackupFollowsOnlyTheListedLinks) {
   EXPECT_FALSE(archive.contains("secret"));
 }
 
-TEST_F(Archives, WhatCannotBeArchivedShowsBeforeTheFirstByte) {
+TEST_F(Archives, WhatCannotBeArchivedShowsBeforeTheFirstByteAndIsNotRestored) {
   const std::string folder(124, 'd');  // fills the 155 bytes before the last "/"
   const std::pair<std::string, bool> cases[] = {
       {std::string(100, 'n'), true},
@@ -78,6 +84,16 @@ TEST_F(Archives, WhatCannotBeArchivedShowsBeforeTheFirstByte) {
     const Backup::Offer offer = back_up({pages}).first;
     EXPECT_EQ(offer.has_failed(), !fits) << name;
     EXPECT_EQ(offer.size != 0, fits) << name;
+
+    empty_device();
+    std::vector<Entry> entries{{pages, AE_IFDIR}};
+    for (std::size_t end = 0; (end = name.find('/', end)) != name.npos;) {
+      entries.push_back({pages + name.substr(0, ++end), AE_IFDIR});
+    }
+    entries.push_back({pages + name});
+    EXPECT_EQ(restore(FromLeader, archive_of(entries)),
+              fits ? Restore::Status::Finished : Restore::Status::ForbiddenPath)
+        << name;
   }
   EXPECT_EQ(back_up({"/etc/missing"}).first.status, Backup::Status::FileError);
 }
@@ -129,6 +145,18 @@ TEST_F(Archives, NothingIsWrittenOutsideTheTable) {
   // Where the path leads without links is where the file goes.
   EXPECT_EQ(restore(FromLeader, archive_of({{"etc//vereviz/trackvault/static/link/../page"}})), Finished);
   EXPECT_TRUE(exists(pages + "page"));
+}
+
+TEST_F(Archives, ASparseFileIsAsLargeAsABackupCanHold) {
+  using enum Restore::Status;
+  const std::tuple<std::int64_t, int, Restore::Status> cases[] = {{1 << 20, 1000, Finished},
+                                                                  {1LL << 33, 0, ForbiddenPath}};
+  for (const auto& [size, zeros, status] : cases) {
+    empty_device();
+    const std::string archive = archive_of({{pages, AE_IFDIR}, {pages + "sparse", AE_IFREG, nullptr, size, zeros}});
+    EXPECT_EQ(restore(FromLeader, archive), status) << size;
+    EXPECT_EQ(exists(pages + "sparse") ? fs::file_size(pages + "sparse") : 0, status == Finished ? size : 0);
+  }
 }
 
 TEST_F(Archives, AnImportNeedsAllOfASiteButItsSettings) {
