@@ -19,6 +19,11 @@ namespace {
 // What the HTTP server reads at a time, and as much again for what a parser had held back.
 constexpr std::size_t room_for_a_chunk = 16 << 10;
 
+// The reader gets the archive in such pieces, so that it has no more than one of them when an entry begins.
+constexpr std::size_t largest_piece = 16 << 10;
+// Sparse maps and extended attributes could go on for ever, and take the reader a hundred times their size.
+constexpr std::size_t largest_headers = 64 << 10;
+
 // A directory keeps its final "/", which the permission table needs.
 std::optional<std::string> canonical_path(const char* entry_path) {
   std::string_view given = entry_path ? entry_path : "";
@@ -131,11 +136,14 @@ Restore::Status Restore::read_archive() {
   }
   while (status() == Status::Running) {
     archive_entry* entry;
+    room_for_headers_ = largest_headers;
     const int result = archive_read_next_header(reader, &entry);
+    room_for_headers_.reset();
     if (result == ARCHIVE_EOF) return check_required_files();
     // It warns of a name that isn't ASCII in an extended header, and then gives it as it stands.
     if (result != ARCHIVE_OK && result != ARCHIVE_WARN) return Status::ArchiveError;
     if (const Status outcome = restore_entry(reader, entry); outcome != Status::Running) return outcome;
+    archive_read_data_skip(reader);  // the rest isn't headers
   }
   return Status::Cancelled;
 }
@@ -193,16 +201,29 @@ Restore::Status Restore::check_required_files() const {
 
 // The end of the data is an error here: between two entries the reader would take it for the end of the archive.
 la_ssize_t Restore::next_data(const void** data) {
+  if (unread_.empty() && !take_what_is_collected()) return ARCHIVE_FATAL;
+  const std::string_view piece = unread_.substr(0, largest_piece);
+  if (room_for_headers_ && *room_for_headers_ < piece.size()) {
+    log_warning("The headers of an entry are too long.");
+    return ARCHIVE_FATAL;
+  }
+  if (room_for_headers_) *room_for_headers_ -= piece.size();
+  unread_.remove_prefix(piece.size());
+  *data = piece.data();
+  return static_cast<la_ssize_t>(piece.size());
+}
+
+bool Restore::take_what_is_collected() {
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return is_full_ || is_at_end_ || status_ != Status::Running; });
-  if (status_ != Status::Running || collected_.empty()) return ARCHIVE_FATAL;
+  if (status_ != Status::Running || collected_.empty()) return false;
   being_read_.clear();
   being_read_.swap(collected_);
+  unread_ = being_read_;
   const bool was_full = std::exchange(is_full_, false);
   lock.unlock();
   if (was_full) report_of_room_ = soon(has_room_);
-  *data = being_read_.data();
-  return static_cast<la_ssize_t>(being_read_.size());
+  return true;
 }
 
 }  // namespace zoa_edge_replicate::files

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -58,6 +59,7 @@ class Restore {
   Status check_required_files() const;
   Status status_after(const Placed& placed, std::string_view action, const std::string& path);
   la_ssize_t next_data(const void** data);
+  bool take_what_is_collected();
 
   const Kind kind_;
   const PermissionTable table_;
@@ -73,6 +75,8 @@ class Restore {
 
   // The worker's own.
   std::string being_read_;
+  std::string_view unread_;                      // the end of it
+  std::optional<std::size_t> room_for_headers_;  // while the reader is at them
   std::set<std::string> missing_;
   glib_support::Source report_of_room_;
 

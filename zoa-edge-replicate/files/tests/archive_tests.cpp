@@ -147,10 +147,10 @@ TEST_F(Archives, NothingIsWrittenOutsideTheTable) {
   EXPECT_TRUE(exists(pages + "page"));
 }
 
-TEST_F(Archives, ASparseFileIsAsLargeAsABackupCanHold) {
+TEST_F(Archives, ASparseFileIsAsLargeAsABackupCanHoldAndItsMapIsShort) {
   using enum Restore::Status;
-  const std::tuple<std::int64_t, int, Restore::Status> cases[] = {{1 << 20, 1000, Finished},
-                                                                  {1LL << 33, 0, ForbiddenPath}};
+  const std::tuple<std::int64_t, int, Restore::Status> cases[] = {
+      {1 << 20, 1000, Finished}, {1 << 20, 50000, ArchiveError}, {1LL << 33, 0, ForbiddenPath}};
   for (const auto& [size, zeros, status] : cases) {
     empty_device();
     const std::string archive = archive_of({{pages, AE_IFDIR}, {pages + "sparse", AE_IFREG, nullptr, size, zeros}});
