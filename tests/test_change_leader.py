@@ -38,6 +38,12 @@ class ChangeLeader(unittest.TestCase):
             self.assertEqual(retained.next()[1]['data']['ipAddress'], address)
         self.assertEqual(old.request('POST', '/export', {'includeAudioFiles': True}).status, 409)
 
+        # When the new leader has committed, the old one can still do so after a failure of its own.
+        folder = '/etc/vereviz/zoa-edge-replicate'
+        old.run('mount', '--bind', '-o', 'ro', folder, folder)
+        self.assertEqual(old.change_leader('commit'),
+                         {'type': 'readyToCommit', 'error': 'BackupLocalDevice', 'newLeaderIp': address})
+        old.run('umount', folder)
         with old.subscribe(f'site/{old.id}/event/changeLeader', broker=EXTERNAL_BROKER) as events:
             self.assertEqual(old.change_leader('commit'), {'type': 'idle'})
             self.assertEqual(events.next()[1]['message'], {'status': 'Completed', 'newLeaderIp': address})

@@ -60,8 +60,9 @@ bool ChangeLeader::run(std::string_view name, State meanwhile, Outcome (Operatio
   return true;
 }
 
+// When the new leader has committed, a revert would leave two leaders: the commit can be repeated.
 void ChangeLeader::fail(ErrorReason reason) {
-  state_ = State::Failed;
+  state_ = operation_->has_new_leader_committed() ? State::ReadyToCommit : State::Failed;
   error_reason_ = reason;
 }
 

@@ -60,13 +60,14 @@ Outcome Operation::start() {
 }
 
 Outcome Operation::commit() {
-  const Step steps[] = {
-      remote(None, "/restore/commit", "Failed to commit remote device"),
-      {None, transaction(Sequence::Commit, ErrorReason::BackupLocalDevice), "Failed to backup local device"},
-  };
-  for (const Step& step : steps) {
-    if (const Outcome outcome = take(step); !outcome) return outcome;
+  if (!has_new_leader_committed_) {
+    const Outcome outcome = take(remote(None, "/restore/commit", "Failed to commit remote device"));
+    if (!outcome) return outcome;
+    has_new_leader_committed_ = true;
   }
+  const Outcome outcome =
+      take({None, transaction(Sequence::Commit, ErrorReason::BackupLocalDevice), "Failed to backup local device"});
+  if (!outcome) return outcome;
   const auto settings = files::read_json_file(files::site_settings_path);
   if (const auto site_id = jansson_support::member<std::string>(settings.get(), "siteId")) {
     center_.try_notify_committed_blocking(*site_id, new_leader_.address);

@@ -19,9 +19,12 @@ class Operation {
 
   // Stops at the first failure and leaves the earlier steps in place.
   model::Outcome start();
-  model::Outcome commit();
+  model::Outcome commit();  // after a failure on this device alone it can be repeated
   // Undoes as much as start() did, and goes on after failures.
   model::Outcome revert();
+
+  // While no sequence runs.
+  bool has_new_leader_committed() const { return has_new_leader_committed_; }
 
   // Any thread.
   const std::string& new_leader_address() const { return new_leader_.address; }
@@ -50,6 +53,7 @@ class Operation {
   const device::Member new_leader_;
   std::optional<device::MemberClient> client_;
   Substate reached_ = Substate::None;  // the last step that start() began
+  bool has_new_leader_committed_ = false;
   std::atomic<Substate> substate_ = Substate::None;
   std::atomic<bool> is_interrupted_ = false;
   mutable std::mutex progress_mutex_;
