@@ -125,6 +125,27 @@ class Replication(unittest.TestCase):
         device.wait_for_music(OLD)
         self.assertEqual(device.files_at_rest().keys(), before)
 
+    def test_a_crash_in_an_export_or_import_brings_the_old_site_back(self):
+        device = self.device()
+        device.play_all_day(OLD)
+        device.ask('insert_card')
+        before = device.files_at_rest().keys()
+        id = device.request('POST', '/export', {'includeAudioFiles': False}).json()['id']
+        device.fault('StartService', delay=60, times=1)
+        half_an_import = unfinished('POST', f'{PREFIX}/import/dezuConfiguration', form(self.archive)[:20000])
+        for request, moment, crashes, result in (
+                (f'GET {PREFIX}/export/{id} HTTP/1.1\r\nHost: device\r\n\r\n'.encode(), 'startingDezuServices', 1,
+                 ('exportFailed', 'exportFailed')),
+                (half_an_import, 'importingFiles', 2, ('importFailed',))):
+            with self.subTest(result), device.connect('web/http') as client:
+                client.sendall(request)
+                eventually(lambda: device.status('exportImport')['currentState'].get('substate') == moment, 60)
+                for _ in range(crashes):  # the second one while the old site comes back
+                    device.crash()
+                self.assertEqual(device.settled(), ('idle', *result))
+                device.wait_for_music(OLD)
+        self.assertEqual(device.files_at_rest().keys(), before)
+
     def test_an_import_that_fails_changes_nothing(self):
         device = self.device()
         device.play_all_day(OLD)

@@ -27,9 +27,12 @@ void serve(device::PlatformMqtt& center) {
   if (error.failed()) log_fatal("Could not take {} from systemd: {}", socket_path, error.message());
   if (!socket) log_fatal("No socket for {} recevied from systemd. Aborting...", socket_path);
 
+  // What a crash has left, as at boot; but an open transaction may be on trial.
+  files::remove_original_files("of an import that broke off");
   if (files::config_transaction_file_exists()) {
     log_warning("A transaction is still open. Unless a client reverts it, the next boot does.");
-    files::remove_original_files("of an import that broke off");
+  } else {
+    files::config_transaction_remove_leftovers();
   }
 
   const MainLoop loop(g_main_loop_new(nullptr, false));

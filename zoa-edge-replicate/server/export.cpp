@@ -12,6 +12,14 @@ using device::ServiceAction;
 using State = ExportImportState;
 using Substate = ExportImportSubstate;
 
+Export::Export(ExportImportStatus& status, device::ServiceManager& manager, BackupRestore& backup_restore)
+    : status_(status), backup_restore_(backup_restore), steps_(manager) {
+  if (!has_export_crashed()) return;
+  log_warning("The service ended in the middle of an export. The site's services start again.");
+  status_.enter(State::Exporting);
+  start_services(ResultError::ExportFailed);
+}
+
 void Export::handle_export_configure(Exchange& exchange) {
   if (!admits(exchange, "export config", "Not currently possible to configure export.")) return;
   const auto refuse = [&](const char* text) {

@@ -1,5 +1,6 @@
 // The routes under /export: one request says what is wanted and gets an id, which serves one download. The services
-// are stopped while that lasts. Belongs to the main loop.
+// are stopped while that lasts. It begins with their start where the process before this one has crashed meanwhile.
+// Belongs to the main loop.
 #pragma once
 
 #include <optional>
@@ -13,8 +14,7 @@ namespace zoa_edge_replicate::server {
 
 class Export {
  public:
-  Export(ExportImportStatus& status, device::ServiceManager& manager, BackupRestore& backup_restore)
-      : status_(status), backup_restore_(backup_restore), steps_(manager) {}
+  Export(ExportImportStatus& status, device::ServiceManager& manager, BackupRestore& backup_restore);
 
   void handle_export_configure(Exchange& exchange);
   void handle_export(const SharedExchange& exchange);

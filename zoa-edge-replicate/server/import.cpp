@@ -10,6 +10,15 @@ using files::Sequence;
 using State = ExportImportState;
 using Substate = ExportImportSubstate;
 
+Import::Import(ExportImportStatus& status, device::ServiceManager& manager)
+    : status_(status), manager_(manager), steps_(manager) {
+  if (!has_import_crashed()) return;
+  log_warning("The service ended in the middle of an import. The old site comes back.");
+  status_.enter(State::ImportFailedReverting, Substate::StoppingDezuServices);
+  status_.record(AcknowledgeableResult::ImportFailed);
+  stop_and_revert(true);
+}
+
 void Import::handle_import_dezu_config(const SharedExchange& exchange) {
   if (status_.state != State::Idle) {
     log_warning("Import called in wrong state. Expected EXPORT_IMPORT_STATE_IDLE (was {})", to_string(status_.state));
@@ -48,9 +57,7 @@ void Import::handle_import_revert(Exchange& exchange) {
   const bool is_left_over = status_.state == State::Idle && files::config_transaction_file_exists();
   if (!is_left_over && !is_on_trial(exchange, "Revert", "Revert called in wrong state.")) return;
   status_.enter(State::ImportReverting, Substate::StoppingDezuServices);
-  steps_.services(device::ServiceAction::StopAll, [this, is_left_over](bool stopped) {
-    stopped ? revert_files(is_left_over) : give_up("Failed to stop services on revert.");
-  });
+  stop_and_revert(is_left_over);
   exchange.answer(SOUP_STATUS_ACCEPTED);
 }
 
@@ -59,6 +66,12 @@ bool Import::is_on_trial(Exchange& exchange, std::string_view request, const std
   log_warning("{} called in wrong state. Expected EXPORT_IMPORT_SUCCESS (was {})", request, to_string(status_.state));
   exchange.refuse(SOUP_STATUS_CONFLICT, ErrorReason::InvalidStateTransaction, refusal);
   return false;
+}
+
+void Import::stop_and_revert(bool is_left_over) {
+  steps_.services(device::ServiceAction::StopAll, [this, is_left_over](bool stopped) {
+    stopped ? revert_files(is_left_over) : give_up("Failed to stop services on revert.");
+  });
 }
 
 void Import::revert_files(bool is_left_over) {

@@ -1,5 +1,6 @@
 // The routes under /import/: an upload makes this device the leader of the site in it, on trial until the client
-// commits or reverts. Belongs to the main loop.
+// commits or reverts. It begins with the revert of an import in which the process before this one has crashed.
+// Belongs to the main loop.
 #pragma once
 
 #include <optional>
@@ -10,8 +11,7 @@ namespace zoa_edge_replicate::server {
 
 class Import {
  public:
-  Import(ExportImportStatus& status, device::ServiceManager& manager)
-      : status_(status), manager_(manager), steps_(manager) {}
+  Import(ExportImportStatus& status, device::ServiceManager& manager);
 
   void handle_import_dezu_config(const SharedExchange& exchange);  // before the body
   void handle_import_commit(const SharedExchange& exchange);
@@ -19,6 +19,7 @@ class Import {
 
  private:
   bool is_on_trial(Exchange& exchange, std::string_view request, const std::string& refusal) const;
+  void stop_and_revert(bool is_left_over);
   void revert_files(bool is_left_over);
   void take_leader_role_again();
   void leave_leader_role();

@@ -6,6 +6,7 @@
 
 #include "zoa-edge-replicate/change_leader/change_leader.h"
 #include "zoa-edge-replicate/model/states.h"
+#include "zoa-edge-replicate/server/crash_note.h"
 
 namespace zoa_edge_replicate::server {
 
@@ -21,6 +22,7 @@ struct ExportImportStatus {
   void enter(model::ExportImportState new_state, model::ExportImportSubstate new_substate = {}) {
     state = new_state;
     substate = new_substate;
+    keep_crash_note(state);
   }
   void record(model::AcknowledgeableResult new_result, model::ResultError error = {}) {
     result = new_result;
