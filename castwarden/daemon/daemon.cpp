@@ -17,7 +17,13 @@ namespace {
 class Daemon {
  public:
   explicit Daemon(Times times) : times_(times) {}
-  ~Daemon() { log_info("Initiate teardown"); }
+  // systemd sends SIGTERM as soon as the name has left the bus. That must not hide a failure, after which the daemon is
+  // to be started again.
+  ~Daemon() {
+    log_info("Initiate teardown");
+    terminate_ = {};  // which brings the default action back
+    std::signal(SIGTERM, SIG_IGN);
+  }
 
   int run() {
     if (!start()) return 1;

@@ -101,10 +101,10 @@ class Manager:
         self.get(name)
         self._begin(self.stop(name))
 
-    def name_taken(self, bus_name):
+    def name_changed(self, bus_name, owned):
         for service in self._units.values():
             if service.unit.text('Type') == 'dbus' and service.unit.text('BusName') == bus_name:
-                service.report_ready()
+                service.report_ready() if owned else service.report_name_lost()
 
     def _begin(self, job):
         task = asyncio.create_task(job)

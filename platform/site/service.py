@@ -11,6 +11,8 @@ import sys
 import accounts
 from processes import kill_group
 
+CLEAN_SIGNALS = signal.SIGHUP, signal.SIGINT, signal.SIGTERM, signal.SIGPIPE  # for a service they are a good end
+
 
 class Listener:
     """A socket unit: holds the listening socket and starts the service when somebody knocks and it isn't running."""
@@ -86,20 +88,30 @@ class Service:
     async def stop(self):
         if not self._life or self._life.done():
             return
-        if self.pid and not self._stopping.is_set():  # a second stop joins the first
-            self.state = 'deactivating'
-            send = os.kill if self.unit.text('KillMode') == 'mixed' else os.killpg
-            with contextlib.suppress(ProcessLookupError):
-                send(self.pid, signal.SIGTERM)
-            self._give(self.unit.seconds('TimeoutStopSec', 90), signal.SIGKILL, 'does not stop')
+        if not self._stopping.is_set():  # a second stop joins the first
+            self._terminate()
         self._stopping.set()
         await asyncio.shield(self._life)
+
+    def _terminate(self):
+        if not self.pid:
+            return
+        self.state = 'deactivating'
+        send = os.kill if self.unit.text('KillMode') == 'mixed' else os.killpg
+        with contextlib.suppress(ProcessLookupError):
+            send(self.pid, signal.SIGTERM)
+        self._give(self.unit.seconds('TimeoutStopSec', 90), signal.SIGKILL, 'does not stop')
 
     def report_ready(self):
         if self.state == 'activating' and self.pid:
             self.state = 'active'
             self._settled.set()
             self._watch_for_life()
+
+    def report_name_lost(self):
+        """Of a service that is there for its name on the bus. It may be ending by itself, and have more to say."""
+        if self.state == 'active':
+            self._terminate()
 
     async def _live(self):
         if self._listener:
@@ -108,7 +120,8 @@ class Service:
         while not self._stopping.is_set():
             code = await self._run()
             print(f'{self.name}: ended with {code}', file=sys.stderr)
-            succeeded = code == 0 or str(code) in self.unit.words('SuccessExitStatus')
+            succeeded = code == 0 or str(code) in self.unit.words('SuccessExitStatus') or \
+                (-code in CLEAN_SIGNALS and self._type != 'oneshot')
             again = self.unit.text('Restart', 'no')
             if self._stopping.is_set() or again == 'no' or (again == 'on-failure' and succeeded) or \
                     str(code) in self.unit.words('RestartPreventExitStatus'):

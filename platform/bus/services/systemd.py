@@ -23,8 +23,8 @@ class Systemd(Service):
     def heard(self, signal):
         if signal.sender != 'org.freedesktop.DBus':
             return
-        if signal.member == 'NameOwnerChanged' and signal.body[2]:
-            self.site.manager.name_taken(signal.body[0])
+        if signal.member == 'NameOwnerChanged':
+            self.site.manager.name_changed(signal.body[0], owned=bool(signal.body[2]))
         elif signal.member == 'ActivationRequest':
             self.site.manager.begin_start(signal.body[0])
 
