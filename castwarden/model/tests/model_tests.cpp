@@ -150,6 +150,24 @@ TEST(Configuration, AnOperatorsSourceOutlastsTheSipStreamWhateverItsId) {
   EXPECT_EQ(ranks(list), "1A 2B ");
 }
 
+TEST(Configuration, AStreamThatIsNumberedAnewKeepsItsPlace) {
+  const struct {
+    std::vector<std::string> stored, streams;
+    const char* ranks;
+  } cases[]{
+      {{"QUIRNSiren-0", "SIP-0"}, {"SIP-1", "QUIRNSiren-1"}, "1QUIRNSiren-1 2SIP-1 "},
+      {{"QUIRNSiren-0", "QUIRNSiren-1"}, {"QUIRNSiren-1"}, "1QUIRNSiren-1 "},
+      {{"QUIRNSiren-0"}, {"QUIRNSiren-0", "QUIRNSiren-1"}, "1QUIRNSiren-0 2QUIRNSiren-1 "},
+      {{"QUIRNSiren-0", "SIP-0"}, {"SIP-1"}, "1QUIRNSiren-0 2SIP-1 "},
+  };
+  for (const auto& [stored, streams, expected] : cases) {
+    Configuration list;
+    list.sync_internal_sources(stored);
+    list.sync_internal_sources(streams);
+    EXPECT_EQ(ranks(list), expected);
+  }
+}
+
 TEST(ConfigurationFile, OneWrittenByHandIsPutInOrderOrRefused) {
   const auto source = [](const char* label, const std::string& more) {
     return fmt::format(R"({{"label": "{}", "ipAddress": "239.1.1.1", "port": 6000, {}}})", label, more);
