@@ -135,5 +135,16 @@ class Disabled(PagingTest):
         eventually(lambda: self.site.calls('SetAvailable'))
 
 
+class Restarted(PagingTest):
+    def test_it_is_switched_off_when_another_owns_the_routing_service(self):
+        self.call('Set', 'enabled', True)
+        self.desk('restart')
+        self.assertEqual(self.site.run('busctl', 'call', 'com.dizo.MixDesk', '/com/dizo/MixDesk', 'com.dizo.MixDesk',
+                                       'TakeOwnership', 's', '{}')[0], 0)
+        self.assertEqual(self.call('Set', 'enabled', False), {'status': 'success'})
+        self.assertEqual(self.call('Set', 'enabled', True)['message'], 'Failed to enable castwarden')
+        self.assertEqual(self.desk()['owner'], 'zuzov-idiz')
+
+
 if __name__ == '__main__':
     main()

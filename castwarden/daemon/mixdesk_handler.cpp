@@ -66,9 +66,10 @@ bool MixDeskHandler::release_ownership() {
     return false;
   }
   const auto refusal = refusal_in(Reply(com_dizo_MixDesk_Remove_Ownership(bus_, "{}")));
-  if (refusal) log_error("Failed to release ownership(error '{}')", *refusal);
-  owns_ = refusal.has_value();
-  return !refusal;
+  // A service that was started again has forgotten this daemon, and another may have come first.
+  owns_ = refusal && !owned_by_another();
+  if (owns_) log_error("Failed to release ownership(error '{}')", *refusal);
+  return !owns_;
 }
 
 bool MixDeskHandler::set_netrecv(const Configuration& configuration) {

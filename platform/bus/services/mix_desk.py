@@ -23,8 +23,17 @@ class MixDesk(Service):
 
     def __init__(self, site):
         super().__init__(site)
+        self._forget()
+
+    def _forget(self):
         self._owner, self._sources = '', {}
         self._received, self._status, self._sent = {'Sources': {}, 'Prio': []}, {}, {}
+
+    async def restart(self):
+        """As a new process, which knows nothing of the one before."""
+        await self.leave()
+        self._forget()
+        await self.come_back()
 
     def subdevices(self):
         """Where each registered source plays."""
