@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <poll.h>
 
+#include "sd_bus_support/long_names.h"
+
 namespace dovedez::bus {
 
 namespace {
@@ -48,6 +50,8 @@ Connection::Connection(Runtime& runtime, sd_bus_support::Bus bus)
   const int duplicate = ::fcntl(sd_bus_get_fd(get()), F_DUPFD_CLOEXEC, 0);
   if (duplicate < 0) stop(no_connection, std::strerror(errno));
   socket_.assign(duplicate);
+  if (const int result = sd_bus_support::refuse_long_names(get()); result < 0)
+    stop("Could not filter calls", std::strerror(-result));
   await_work();
 }
 

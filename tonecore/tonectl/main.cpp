@@ -4,6 +4,7 @@
 #include <syslog.h>
 
 #include "sd_bus_support/handles.h"
+#include "sd_bus_support/long_names.h"
 #include "tonecore/tonectl/level_hub.h"
 #include "tonecore/tonectl/object_tree.h"
 #include "tonecore/tonectl/power_control.h"
@@ -54,7 +55,8 @@ class Daemon {
     if (!succeeded(sd_event_default(base::out(loop_)), "Failed to allocate DBus event")) return false;
     // Without its bus it serves nobody: it fails, and is started again.
     sd_bus_set_exit_on_disconnect(bus_.get(), true);
-    return block_ending_signals() &&
+    return succeeded(sd_bus_support::refuse_long_names(bus_.get()), "Failed to filter calls") &&
+           block_ending_signals() &&
            succeeded(sd_event_add_signal(loop_.get(), nullptr, SIGTERM, nullptr, nullptr),
                      "Failed to add SIGTERM event") &&
            succeeded(sd_event_add_signal(loop_.get(), nullptr, SIGINT, nullptr, nullptr),
