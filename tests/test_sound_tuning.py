@@ -1,6 +1,7 @@
 """tonectl on the site's bus, with the real PipeWire and the stand-in for the sound chip."""
 
 import json
+import signal
 import time
 
 from harness import SiteTest, eventually, main
@@ -193,6 +194,16 @@ class SoundTuning(SiteTest):
         self.assertEqual(amplifier_after_restart(), 'set_amp_gain d0 0 1')
         eventually(lambda: "Shutting down tonectl (status: 'success', code: '0')" in self.site.log('syslog.service'))
         self.assertEqual(self.site.log(UNIT), '')
+
+    def test_that_it_lost_the_bus_outlasts_the_sigterm_that_follows(self):
+        starts = self.site.state('dbus.service')['starts']
+        self.site.kill(UNIT, signal.SIGSTOP)
+        self.site.kill('dbus.service')
+        eventually(lambda: self.site.state('dbus.service')['starts'] > starts)
+        self.site.kill(UNIT, signal.SIGTERM)
+        self.site.kill(UNIT, signal.SIGCONT)
+        eventually(lambda: f'{UNIT}: ended with 1' in self.site.log('site'))
+        eventually(lambda: self.site.state(UNIT)['state'] == 'active')
 
 
 if __name__ == '__main__':

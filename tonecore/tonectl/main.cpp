@@ -61,7 +61,9 @@ class Daemon {
                      "Failed to add SIGTERM event") &&
            succeeded(sd_event_add_signal(loop_.get(), nullptr, SIGINT, nullptr, nullptr),
                      "Failed to add SIGINT event") &&
-           succeeded(sd_bus_attach_event(bus_.get(), loop_.get(), 0), "Failed to attach event to bus");
+           // Before the signals: to a name that has left the bus systemd sends SIGTERM, which must not hide the loss.
+           succeeded(sd_bus_attach_event(bus_.get(), loop_.get(), SD_EVENT_PRIORITY_IMPORTANT),
+                     "Failed to attach event to bus");
   }
 
   sd_bus_support::EventLoop loop_;
