@@ -6,6 +6,7 @@ rights which their work needs shows in test_whole_device.py.
 
 import os
 import stat
+import subprocess
 import unittest
 
 from harness import Failed, SiteTest, eventually, main
@@ -65,6 +66,33 @@ class Accounts(SiteTest):
         eventually(lambda: len(accessory_ports(self.site)) == 6, 60)
         eventually(lambda: 'connected' in notified(self.site))
         eventually((self.site.directory / 'run/dovedez/client-report.txt').exists)
+
+    def test_a_stranger_with_many_calls_keeps_root_out_of_nothing(self):
+        """While a mode switch lets them all wait: its systemctl hangs."""
+        self.site.run('sh', '-c', 'mv $0 $0.real; printf "#!/bin/sh\nwhile [ -e $0.real ]; do sleep 0.1; done" > $0; '
+                      'chmod 755 $0', '/usr/bin/systemctl')
+        self.addCleanup(busctl, self.site, 'call', *CONTROL, 'SetMode', 's', 'off')
+        self.addCleanup(self.site.run, 'sh', '-c', 'mv $0.real $0', '/usr/bin/systemctl')
+        self.site.run('busctl', '--timeout=1', 'call', *CONTROL, 'SetMode', 's', 'prod_test')
+        crowd = subprocess.Popen(self.site.entered(
+            'setpriv', '--reuid=nobody', '--regid=nogroup', '--clear-groups', '/usr/bin/python3', '-c', """if 1:
+            import sys
+            from gi.repository import Gio, GLib
+            kind = Gio.DBusConnectionFlags
+            buses = [Gio.DBusConnection.new_for_address_sync(
+                'unix:path=/run/dbus/system_bus_socket', kind.AUTHENTICATION_CLIENT | kind.MESSAGE_BUS_CONNECTION)
+                for _ in range(30)]
+            for bus in buses:
+                for _ in range(30):
+                    bus.call(*sys.argv[1:3], 'org.freedesktop.DBus.Properties', 'GetAll',
+                             GLib.Variant('(s)', sys.argv[3:]), None, 0, -1)
+                bus.flush_sync()
+            print('sent', flush=True)
+            sys.stdin.read()""", *CONTROL), stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        with crowd:
+            self.assertEqual(crowd.stdout.readline(), 'sent\n')
+            self.assertIn('timed out', self.site.run('busctl', '--timeout=1', 'call', *CONTROL, 'SetLockEnabled', 'b',
+                                                     'false')[1])
 
     def test_sound_is_tuned_by_its_group_and_no_stranger(self):
         call = ['busctl', 'call', 'com.dizo.tonectl', '/com/dizo/tonectl/Device/0/Input/0', 'com.dizo.tonectl.AEC']

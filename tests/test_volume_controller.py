@@ -128,6 +128,7 @@ class Loopback(DetectTest):
              'LedCh', 'b', 'true'),
             ('Invalid string', *DEVEL, 'SingleClickButton', 's', 'Mute'),
             ('Invalid string', *CONTROL, 'SetMode', 's', 'loopback'),
+            ('An argument is too long.', *CONTROL, 'SetMode', 's', 5000 * 'x'),
             ('timeout not one of 5, 30, 120, 300, 600, 1800, 3600', *CONTROL, 'SetLockTimeout', 'u', 45),
             ('-1 not a valid volume controller port', *MONITOR, 'GetIOState', 'i', -1),
             ('port supports only modes: "in" and active_low: 0', *MONITOR, 'SetIOMode', 'iiis', 5, 0, 0, 'out'),

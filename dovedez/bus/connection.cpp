@@ -94,7 +94,7 @@ Result<> Connection::subscribe(const sd_bus_support::Signal& signal, sd_bus_supp
 }
 
 struct Connection::OwnerWatch {
-  std::function<void()> handler;
+  std::function<void(const char* name, bool owned)> handler;
   Slot slot;
 
   int on_change(sd_bus_message* message) {
@@ -102,17 +102,27 @@ struct Connection::OwnerWatch {
     const char* const sender = sd_bus_message_get_sender(message);
     const char *name, *former, *owner;
     if (sender && std::string_view(sender) == bus_daemon.name &&
-        sd_bus_message_read(message, "sss", &name, &former, &owner) > 0 && *owner)
-      handler();
+        sd_bus_message_read(message, "sss", &name, &former, &owner) > 0)
+      handler(name, *owner);
     return 0;
   }
 };
 
 Result<> Connection::on_new_owner(const char* name, std::function<void()> handler) {
+  return watch_owners(fmt::format("arg0='{}'", name), [handler = std::move(handler)](const char*, bool owned) {
+    if (owned) handler();
+  });
+}
+
+Result<> Connection::on_departure(std::function<void(const char* name)> handler) {
+  return watch_owners("arg2=''", [handler = std::move(handler)](const char* name, bool) { handler(name); });
+}
+
+Result<> Connection::watch_owners(const std::string& which, std::function<void(const char* name, bool owned)> handler) {
   auto& watch = runtime_.make<OwnerWatch>(std::move(handler));
   const std::string rule =
-      fmt::format("type='signal',sender='{}',path='{}',interface='{}',member='{}',arg0='{}'", bus_daemon.name,
-                  bus_daemon.path, bus_daemon.interface, "NameOwnerChanged", name);
+      fmt::format("type='signal',sender='{}',path='{}',interface='{}',member='{}',{}", bus_daemon.name, bus_daemon.path,
+                  bus_daemon.interface, "NameOwnerChanged", which);
   return sent(
       sd_bus_add_match(get(), base::out(watch.slot), rule.c_str(), message_handler<&OwnerWatch::on_change>, &watch));
 }

@@ -63,12 +63,14 @@ class Connection {
   // To be given the result of whatever has sent a message through get(): sd-bus may have more to wait for then.
   Result<> sent(int result);
 
-  // Both hold for the life of the connection.
+  // All hold for the life of the connection.
   Result<> subscribe(const sd_bus_support::Signal& signal, sd_bus_support::OwnerMatch::Handler handler);
   Result<> on_new_owner(const char* name, std::function<void()> handler);
+  Result<> on_departure(std::function<void(const char* name)> handler);  // of any peer from the bus
 
  private:
   struct OwnerWatch;
+  Result<> watch_owners(const std::string& which, std::function<void(const char* name, bool owned)> handler);
   Task<Result<Message>> send_call(int built, Message message, const char* reply_signature);
   void process();
   void await_work();

@@ -2,14 +2,18 @@
 
 #include <cstring>
 
+#include "audio_common/time_limit.h"
 #include "base/at_end.h"
 
 namespace dovedez::bus {
 
 namespace {
 
-// A mode switch may keep the others waiting for long, and the daemon doesn't count calls that want no reply.
-constexpr std::size_t most_calls_under_way = 256;
+// A mode switch may keep the others waiting for long, and the daemon doesn't count calls that want no reply. Nobody may
+// use up another's room, so they have none in common. The daemon bounds the connections that a user has at a time, and
+// the calls of one that is closed don't wait any longer.
+constexpr std::size_t most_calls_of_a_connection = 16;
+constexpr std::size_t longest_text = 4096;  // bytes; what waits is small
 
 constexpr const char* value_types[] = {"b", "i", "u", "s"};
 
@@ -30,7 +34,9 @@ Result<Values> read_values(sd_bus_message* message) {
     if (type == 'b') values.emplace_back(read.number != 0);
     if (type == 'i') values.emplace_back(read.number);
     if (type == 'u') values.emplace_back(std::uint32_t(read.number));
-    if (type == 's') values.emplace_back(std::string(read.text));
+    if (type != 's') continue;
+    if (std::strlen(read.text) > longest_text) return failure(SD_BUS_ERROR_INVALID_ARGS, "An argument is too long.");
+    values.emplace_back(std::string(read.text));
   }
   return values;
 }
@@ -70,6 +76,14 @@ void Object::serve() {
   const int result = sd_bus_add_object(connection_.get(), base::out(slot_), interface_.path,
                                        sd_bus_support::message_handler<&Object::on_call>, this);
   if (result < 0) stop(fmt::format("Could not serve {}", interface_.path), std::strerror(-result));
+  if (!interface_.guard) return;
+  const Result<> followed = connection_.on_departure([this](const char* name) {
+    const auto caller = callers_.find(name);
+    if (caller == callers_.end()) return;
+    caller->second.has_left = true;
+    caller->second.departure.notify_all();
+  });
+  if (!followed) stop("Could not follow the bus's peers", followed.error().text());
 }
 
 // The bus's policy goes by the interface that a call names, so one that names none finds nothing.
@@ -105,7 +119,7 @@ int Object::on_call(sd_bus_message* call) {
   for (const auto& row : standard)
     if (sd_bus_message_is_method_call(call, row.interface, row.member) > 0) handler = row.handler;
   if (!handler) return 0;
-  if (calls_under_way_ < most_calls_under_way)
+  if (caller_of(call)->second.calls < most_calls_of_a_connection)
     connection_.runtime().spawn(answer(Message(sd_bus_message_ref(call)), handler));
   else
     sd_bus_reply_method_errorf(call, SD_BUS_ERROR_LIMITS_EXCEEDED, "Too many calls are waiting.");
@@ -113,11 +127,11 @@ int Object::on_call(sd_bus_message* call) {
 }
 
 Task<> Object::answer(Message call, Handler handler) {
-  ++calls_under_way_;
-  const base::AtEnd done([this] { --calls_under_way_; });
-  audio_common::Mutex::Guard turn;
-  if (interface_.guard && handler != &Object::describe) turn = co_await turn_.lock();
-
+  const auto caller = caller_of(call.get());
+  ++caller->second.calls;
+  const base::AtEnd done([this, caller] {
+    if (--caller->second.calls == 0) callers_.erase(caller);
+  });
   Message reply;
   Result<> result = checked(sd_bus_message_new_method_return(call.get(), base::out(reply)));
   if (result) result = co_await (this->*handler)(call.get(), reply.get());
@@ -125,6 +139,23 @@ Task<> Object::answer(Message call, Handler handler) {
   connection_.sent(result ? sd_bus_send(nullptr, reply.get(), nullptr)
                           : sd_bus_reply_method_errorf(call.get(), result.error().name.c_str(), "%s",
                                                        result.error().message.c_str()));
+}
+
+Object::Callers::iterator Object::caller_of(sd_bus_message* call) {
+  const char* const sender = sd_bus_message_get_sender(call);
+  return callers_.try_emplace(sender ? sender : "", connection_.runtime().executor()).first;
+}
+
+Task<Result<Object::Turn>> Object::take_turn(sd_bus_message* call) {
+  if (!interface_.guard) co_return Turn();
+  const auto departure_of = [](Caller& caller) -> Task<> {
+    while (!caller.has_left) co_await caller.departure.wait();
+  };
+  auto departure = departure_of(caller_of(call)->second);
+  auto lock = turn_.lock();
+  auto turn = co_await audio_common::before(std::move(departure), std::move(lock));
+  if (!turn) co_return failure(SD_BUS_ERROR_DISCONNECTED, "The caller has left the bus.");
+  co_return std::move(*turn);
 }
 
 Task<Result<>> Object::authorize(sd_bus_message* call, const char* member) {
@@ -141,6 +172,8 @@ Task<Result<>> Object::run_method(sd_bus_message* call, sd_bus_message* reply) {
   for (const Argument& argument : method.in) signature += argument.type;
   const Result<Values> arguments = read_arguments(call, signature);
   if (!arguments) co_return std::unexpected(arguments.error());
+  const Result<Turn> turn = co_await take_turn(call);
+  if (!turn) co_return std::unexpected(turn.error());
   Result<> result = co_await authorize(call, method.name);
   if (!result) co_return result;
 
@@ -155,6 +188,8 @@ Task<Result<>> Object::run_method(sd_bus_message* call, sd_bus_message* reply) {
 Task<Result<>> Object::get(sd_bus_message* call, sd_bus_message* reply) {
   const auto property = property_in(call, "ss");
   if (!property) co_return std::unexpected(property.error());
+  const Result<Turn> turn = co_await take_turn(call);
+  if (!turn) co_return std::unexpected(turn.error());
   const Result<Value> value = co_await (*property)->get();
   if (!value) co_return std::unexpected(value.error());
   const auto append = [reply](const char* type, auto plain) { return sd_bus_message_append(reply, "v", type, plain); };
@@ -169,6 +204,8 @@ Task<Result<>> Object::get_all(sd_bus_message* call, sd_bus_message* reply) {
   if (name.starts_with("org.freedesktop.DBus.")) co_return checked(sd_bus_message_append(reply, "a{sv}", 0));
   if (!name.empty() && name != interface_.name) co_return unknown_interface(name);
 
+  const Result<Turn> turn = co_await take_turn(call);
+  if (!turn) co_return std::unexpected(turn.error());
   int result = sd_bus_message_open_container(reply, 'a', "{sv}");
   for (const Property& property : interface_.properties) {
     const Result<Value> value = co_await property.get();
@@ -186,14 +223,16 @@ Task<Result<>> Object::set(sd_bus_message* call, sd_bus_message*) {
   const Property& property = **found;
   if (!property.set)
     co_return failure(SD_BUS_ERROR_PROPERTY_READ_ONLY, fmt::format("Property '{}' is not writable.", property.name));
-  Result<> result = co_await authorize(call, property.name);
-  if (!result) co_return result;
-
   if (sd_bus_message_enter_container(call, 'v', property.type) <= 0)
     co_return failure(SD_BUS_ERROR_INVALID_ARGS,
                       fmt::format("Property '{}' is of the type '{}'.", property.name, property.type));
   const Result<Values> wanted = read_values(call);
   if (!wanted) co_return std::unexpected(wanted.error());
+
+  const Result<Turn> turn = co_await take_turn(call);
+  if (!turn) co_return std::unexpected(turn.error());
+  Result<> result = co_await authorize(call, property.name);
+  if (!result) co_return result;
   result = co_await property.set(wanted->front());
   if (!result) co_return result;
   const Result<Value> value = co_await property.get();

@@ -2,6 +2,8 @@
 // sd-bus's own tables would want a property's value at once. Peer, parent nodes and unknown members stay with sd-bus.
 #pragma once
 
+#include <map>
+
 #include "dovedez/bus/interface.h"
 
 namespace dovedez::bus {
@@ -35,8 +37,21 @@ class Object {
   Task<Result<>> get_all(sd_bus_message* call, sd_bus_message* reply);
   Task<Result<>> set(sd_bus_message* call, sd_bus_message* reply);
 
+  using Turn = audio_common::Mutex::Guard;
+  // A connection with calls under way.
+  struct Caller {
+    explicit Caller(const asio::any_io_executor& executor) : departure(executor) {}
+    std::size_t calls = 0;
+    bool has_left = false;
+    Wakeup departure;
+  };
+  using Callers = std::map<std::string, Caller, std::less<>>;
+
   int on_call(sd_bus_message* call);
   Task<> answer(Message call, Handler handler);
+  Callers::iterator caller_of(sd_bus_message* call);
+  // Once the arguments are read: a call that is refused for them doesn't wait.
+  Task<Result<Turn>> take_turn(sd_bus_message* call);
   Task<Result<>> authorize(sd_bus_message* call, const char* member);
   const Method* method_of(sd_bus_message* call) const;
   Result<const Property*> property_named(std::string_view interface, std::string_view name) const;
@@ -46,7 +61,7 @@ class Object {
   Connection& connection_;
   Interface interface_;
   audio_common::Mutex turn_;
-  std::size_t calls_under_way_ = 0;
+  Callers callers_;
   sd_bus_support::Slot slot_;
 };
 
