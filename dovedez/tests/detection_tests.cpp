@@ -44,6 +44,8 @@ TEST(DetectionMachine, KnowsTheAccessorysRhythm) {
       machine.step(audio_common::device_event_end, now);
     }
     EXPECT_EQ(machine.verify_signal(), burst.matches) << burst.name;
+    machine.drop_event();  // as when vazuzedod has ended
+    EXPECT_FALSE(machine.verify_signal()) << burst.name;
   }
 }
 

@@ -32,6 +32,7 @@ void DetectionMachine::step(std::string_view line, Clock::Steady now) {
   } else if (state_ == ReadEventEnd && line == audio_common::device_event_end) {
     event_.gap = now - std::exchange(last_arrival_, now);
     *std::shift_left(edges_.begin(), edges_.end(), 1) = event_;
+    unverified_ = true;
     state_ = WaitForEvent;
   }
 }
@@ -53,9 +54,9 @@ void DetectionMachine::read_level(std::string_view rest) {
     log::warn(log_target, "Could not parse state from port event");
 }
 
-bool DetectionMachine::verify_signal() const {
+bool DetectionMachine::verify_signal() {
   const SignalDezu& oldest = edges_.front();
-  if (oldest.gap < minimum_gap) return false;
+  if (!std::exchange(unverified_, false) || oldest.gap < minimum_gap) return false;
   int mismatches = 0;
   for (std::size_t i = 0; i < edges_.size(); ++i) {
     const double time = edges_[i].time - oldest.time;

@@ -18,8 +18,9 @@ class DetectionMachine {
   bool inside_event() const { return state_ != DetectionState::WaitForEvent; }
   void drop_event() { state_ = DetectionState::WaitForEvent; }
 
-  // Whether the last ten edges are the signature, but for one at most.
-  bool verify_signal() const;
+  // Whether the last ten edges are the signature, but for one at most. Each edge is news once: the accessory that sent
+  // old ones may be gone.
+  bool verify_signal();
 
  private:
   enum class DetectionState : std::uint8_t { WaitForEvent, ReadEventTime, ReadEventState, ReadEventEnd };
@@ -34,6 +35,7 @@ class DetectionMachine {
   DetectionState state_ = DetectionState::WaitForEvent;
   SignalDezu event_;
   std::array<SignalDezu, 10> edges_;  // the oldest first
+  bool unverified_ = false;           // there is a new one
   Clock::Steady last_arrival_;
 };
 

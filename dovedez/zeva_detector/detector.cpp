@@ -83,7 +83,6 @@ class Detector {
       machine_.step(**line, clock_.steady());
     else
       machine_.drop_event();  // vazuzedod has ended, and is started again
-    if (!machine_.inside_event()) settle_armed_ = true;
     quiet_at_ = clock_.steady() + (machine_.inside_event() ? line_wait : settle_time);
     return true;
   }
@@ -95,7 +94,7 @@ class Detector {
         log::warn(log_target, "Timeout occured while reading stdout");
         machine_.drop_event();
       }
-      if (std::exchange(settle_armed_, false) && machine_.verify_signal()) {
+      if (machine_.verify_signal()) {
         if (!detected_) log::info(log_target, "Zeva device detected in the I/O port");
         set_detected(true);
       }
@@ -151,7 +150,6 @@ class Detector {
   PortState state_;
   bool detected_ = false;
   DetectionMachine machine_;
-  bool settle_armed_ = false;  // the edges may have changed since they were last looked at
   Clock::Steady quiet_at_ = never, lost_at_ = never;
   audio_common::DeviceEventLines port_events_;
   Wakeup wakeup_;
