@@ -24,6 +24,8 @@ TEST(Options, SayWhatIsWrong) {
       {{"test", "client"}, "unrecognized command `client`"},
       {{"client", "-d"}, "unrecognized option `-d`"},
       {{"detect", "now"}, "unexpected free argument `now`"},
+      {{"--", "client", "-h"}, "unexpected free argument `-h`"},
+      {{"test", "--", "readbutton", "-h"}, "invalid argument to option `free`: invalid digit found in string"},
       {{"test", "setled"}, "missing required free argument"},
       {{"-h", "test", "setled-readbutton", "mute"}, "missing required free argument"},
       {{"test", "readbutton", "10", "20"}, "unexpected free argument `20`"},

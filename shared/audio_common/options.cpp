@@ -159,7 +159,9 @@ std::expected<std::vector<std::string_view>, std::string> read_options(std::span
     }
     if (free_words == FreeWords::refused) return Fault(fmt::format("unexpected free argument `{}`", word));
     free.push_back(word);
-    while (free_words == FreeWords::end_reading && !reader.done()) free.push_back(reader.next());
+    if (free_words != FreeWords::end_reading) continue;
+    if (options_ended) free.push_back("--");
+    while (!reader.done()) free.push_back(reader.next());
   }
   return free;
 }

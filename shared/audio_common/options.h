@@ -29,7 +29,8 @@ struct Option {
 };
 
 // What becomes of words that are no options: an error, a list in the result, or the end of reading, so
-// that the result is a sub-command and all words behind it.
+// that the result is a sub-command and all words behind it. A "--" before the sub-command then stands behind it: it
+// counts for those words too.
 enum class FreeWords : std::uint8_t { refused, collected, end_reading };
 
 // The words behind the program's name. Stops at the first error, which is a sentence for the user.

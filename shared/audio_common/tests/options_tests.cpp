@@ -66,6 +66,9 @@ TEST(Options, LeaveTheWordsOfASubCommand) {
   const std::string_view words[] = {"-t", "client", "-h", "--any"};
   EXPECT_EQ(read_options(words, line.options(), FreeWords::end_reading), std::vector(words + 1, words + 4));
   EXPECT_FALSE(line.help);
+  const std::string_view ended[] = {"--", "client", "-h"};
+  EXPECT_EQ(read_options(ended, line.options(), FreeWords::end_reading),
+            (std::vector<std::string_view>{"client", "--", "-h"}));
   const std::string_view mixed[] = {"a", "-h", "b"};
   EXPECT_EQ(read_options(mixed, line.options(), FreeWords::collected), (std::vector<std::string_view>{"a", "b"}));
 }
