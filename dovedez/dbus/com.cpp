@@ -4,9 +4,9 @@ namespace dovedez::dbus::com {
 
 namespace {
 
-using bus::at_once;
-using bus::Value;
-using bus::Values;
+using bus_binding::at_once;
+using bus_binding::Value;
+using bus_binding::Values;
 
 constexpr std::string_view log_target = "dovedez::dbus::com";
 constexpr const char* interface_name = "com.dizo.Zeva1.Com";
@@ -21,12 +21,12 @@ constexpr std::string_view click_documentation = R"(Signal is emitted whenever a
 
 }  // namespace
 
-ComInterface::ComInterface(bus::Connection& connection, zidid::Zidid& zidid)
+ComInterface::ComInterface(bus_binding::Connection& connection, zidid::Zidid& zidid)
     : led_changes_(connection.runtime().executor(), 16),
       requests_(connection.runtime().executor(), 8),
       object_(connection, interface(zidid)) {}
 
-bus::Interface ComInterface::interface(zidid::Zidid& zidid) {
+bus_binding::Interface ComInterface::interface(zidid::Zidid& zidid) {
   return {
       .name = interface_name,
       .path = "/com/dizo/Zeva1/Com",
@@ -53,21 +53,22 @@ bus::Interface ComInterface::interface(zidid::Zidid& zidid) {
   };
 }
 
-bus::Result<> ComInterface::set_led_mute(const Value& state) {
+bus_binding::Result<> ComInterface::set_led_mute(const Value& state) {
   led_mute_ = std::get<bool>(state);
   send_mute();
   return {};
 }
 
-bus::Result<> ComInterface::set_led_ch(const Value& channel) {
+bus_binding::Result<> ComInterface::set_led_ch(const Value& channel) {
   const auto number = std::get<std::uint32_t>(channel);
-  if (number > 3) return bus::failure(SD_BUS_ERROR_INVALID_ARGS, "invalid integer, not one of 0, 1, 2, 3");
+  if (number > 3) return bus_binding::failure(SD_BUS_ERROR_INVALID_ARGS, "invalid integer, not one of 0, 1, 2, 3");
   led_ch_ = number;
   send_channel();
   return {};
 }
 
-Task<bus::Result<Values>> ComInterface::announced(bus::Result<> set, const char* property, const Value& value) {
+Task<bus_binding::Result<Values>> ComInterface::announced(bus_binding::Result<> set, const char* property,
+                                                          const Value& value) {
   if (!set) co_return std::unexpected(set.error());
   object_.announce(property, value, log_target);
   co_return Values();

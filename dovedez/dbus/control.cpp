@@ -6,9 +6,9 @@ namespace dovedez::dbus::control {
 
 namespace {
 
-using bus::Result;
-using bus::Value;
-using bus::Values;
+using bus_binding::Result;
+using bus_binding::Value;
+using bus_binding::Values;
 using zeva::ControlMode;
 using zeva::DeviceLock;
 
@@ -64,20 +64,20 @@ The following API specific D-Bus errors can be returned:)";
 constexpr std::string_view supported_documentation = R"(true if volume controller is supported on this device.
 If this return false, any other use of this interface will fail with errors.)";
 
-std::unexpected<bus::Error> not_supported() {
-  return bus::failure(SD_BUS_ERROR_NOT_SUPPORTED, "serial over I/O is not supported on this device");
+std::unexpected<bus_binding::Error> not_supported() {
+  return bus_binding::failure(SD_BUS_ERROR_NOT_SUPPORTED, "serial over I/O is not supported on this device");
 }
 
-std::unexpected<bus::Error> failure(LockRefusal refusal) {
-  return bus::failure(refusal == LockRefusal::bad_timeout ? SD_BUS_ERROR_INVALID_ARGS : SD_BUS_ERROR_FAILED,
-                      text_of(refusal));
+std::unexpected<bus_binding::Error> failure(LockRefusal refusal) {
+  return bus_binding::failure(refusal == LockRefusal::bad_timeout ? SD_BUS_ERROR_INVALID_ARGS : SD_BUS_ERROR_FAILED,
+                              text_of(refusal));
 }
 
 Result<> outcome_of(const LockSettings::Result& changed) { return changed ? Result<>() : failure(changed.error()); }
 
 Result<> outcome_of(const std::expected<void, std::string>& switched) {
   if (switched) return {};
-  return bus::failure(SD_BUS_ERROR_FAILED, "could not perform operation, " + switched.error());
+  return bus_binding::failure(SD_BUS_ERROR_FAILED, "could not perform operation, " + switched.error());
 }
 
 template <auto setting>
@@ -95,7 +95,7 @@ Task<Result<Values>> as_method(Task<Result<>> change) {
 
 }  // namespace
 
-ControlInterface::ControlInterface(bus::Connection& connection, zidid::Zidid& zidid,
+ControlInterface::ControlInterface(bus_binding::Connection& connection, zidid::Zidid& zidid,
                                    std::optional<zeva_detector::DetectorHandle> detector, LockSettings& lock_settings)
     : runtime_(connection.runtime()),
       detector_(detector),
@@ -104,7 +104,7 @@ ControlInterface::ControlInterface(bus::Connection& connection, zidid::Zidid& zi
       changed_(runtime_.executor(), 8),
       object_(connection, interface(zidid)) {}
 
-bus::Interface ControlInterface::interface(zidid::Zidid& zidid) {
+bus_binding::Interface ControlInterface::interface(zidid::Zidid& zidid) {
   const auto member = [this](auto function) { return std::bind_front(function, this); };
   const auto method = [this](auto setter) {
     return [this, setter](const Values& in) { return as_method((this->*setter)(in[0])); };
@@ -132,7 +132,7 @@ bus::Interface ControlInterface::interface(zidid::Zidid& zidid) {
                       lock_timeout_documentation},
                      {"Loopback", "b", member(&Self::loopback), member(&Self::set_loopback), loopback_documentation},
                      {"Mode", "s", member(&Self::mode), member(&Self::set_mode), mode_documentation},
-                     {"Supported", "b", [this] { return bus::at_once<Value>(detector_.has_value()); }, nullptr,
+                     {"Supported", "b", [this] { return bus_binding::at_once<Value>(detector_.has_value()); }, nullptr,
                       supported_documentation}},
       .guard = zidid.guard(interface_name, log_target),
   };
@@ -162,7 +162,7 @@ Task<Result<Value>> ControlInterface::detected() {
 Task<Result<>> ControlInterface::set_mode(const Value& text) {
   if (!detector_) co_return not_supported();
   const auto* const found = std::ranges::find(mode_texts, std::get<std::string>(text));
-  if (found == std::end(mode_texts)) co_return bus::failure(SD_BUS_ERROR_FAILED, "Invalid string");
+  if (found == std::end(mode_texts)) co_return bus_binding::failure(SD_BUS_ERROR_FAILED, "Invalid string");
   const auto switched = co_await switch_mode(*detector_, ControlMode(found - mode_texts));
   co_return outcome_of(switched);
 }

@@ -2,7 +2,7 @@
 // It keeps nothing: the detector and the user's file are asked each time.
 #pragma once
 
-#include "dovedez/bus/object.h"
+#include "dovedez/bus_binding/object.h"
 #include "dovedez/dbus/settings.h"
 #include "dovedez/zidid/zidid.h"
 
@@ -22,31 +22,31 @@ class ControlHandle {
 class ControlInterface {
  public:
   // There is no detector on a device whose I/O port can't carry a serial line.
-  ControlInterface(bus::Connection& connection, zidid::Zidid& zidid,
+  ControlInterface(bus_binding::Connection& connection, zidid::Zidid& zidid,
                    std::optional<zeva_detector::DetectorHandle> detector, LockSettings& lock_settings);
 
-  bus::Object& object() { return object_; }
+  bus_binding::Object& object() { return object_; }
   ControlHandle handle() { return ControlHandle(changed_); }
   Task<> service_task();
 
  private:
-  bus::Interface interface(zidid::Zidid& zidid);
+  bus_binding::Interface interface(zidid::Zidid& zidid);
   Task<zeva_detector::PortState> port_state();
-  Task<bus::Result<bus::Value>> mode();
-  Task<bus::Result<bus::Value>> loopback();
-  Task<bus::Result<bus::Value>> detected();
-  Task<bus::Result<>> set_mode(const bus::Value& text);
-  Task<bus::Result<>> set_mode_and_announce(const bus::Value& text);
-  Task<bus::Result<>> set_loopback(const bus::Value& flag);
-  Task<bus::Result<>> set_lock_enabled(const bus::Value& flag);
-  Task<bus::Result<>> set_lock_timeout(const bus::Value& seconds);
+  Task<bus_binding::Result<bus_binding::Value>> mode();
+  Task<bus_binding::Result<bus_binding::Value>> loopback();
+  Task<bus_binding::Result<bus_binding::Value>> detected();
+  Task<bus_binding::Result<>> set_mode(const bus_binding::Value& text);
+  Task<bus_binding::Result<>> set_mode_and_announce(const bus_binding::Value& text);
+  Task<bus_binding::Result<>> set_loopback(const bus_binding::Value& flag);
+  Task<bus_binding::Result<>> set_lock_enabled(const bus_binding::Value& flag);
+  Task<bus_binding::Result<>> set_lock_timeout(const bus_binding::Value& seconds);
 
   Runtime& runtime_;
   std::optional<zeva_detector::DetectorHandle> detector_;
   LockSettings& lock_settings_;
   Wakeup wakeup_;
   Channel<const char*> changed_;
-  bus::Object object_;
+  bus_binding::Object object_;
 };
 
 }  // namespace dovedez::dbus::control

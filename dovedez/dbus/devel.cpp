@@ -2,12 +2,12 @@
 
 namespace dovedez::dbus::devel {
 
-using bus::Values;
+using bus_binding::Values;
 
-DevelInterface::DevelInterface(bus::Connection& connection, emulator::EmulatorHandle emulator)
+DevelInterface::DevelInterface(bus_binding::Connection& connection, emulator::EmulatorHandle emulator)
     : emulator_(emulator), led_fields_(connection.runtime().executor(), 8), object_(connection, interface()) {}
 
-bus::Interface DevelInterface::interface() {
+bus_binding::Interface DevelInterface::interface() {
   return {
       .name = "com.dizo.Zeva1.Devel",
       .path = "/com/dizo/Zeva1/Devel",
@@ -20,15 +20,15 @@ bus::Interface DevelInterface::interface() {
   };
 }
 
-Task<bus::Result<Values>> DevelInterface::single_click_button(const Values& in) {
+Task<bus_binding::Result<Values>> DevelInterface::single_click_button(const Values& in) {
   const auto button = button_named(std::get<std::string>(in[0]));
-  if (!button) co_return bus::failure(SD_BUS_ERROR_INVALID_ARGS, "Invalid string");
+  if (!button) co_return bus_binding::failure(SD_BUS_ERROR_INVALID_ARGS, "Invalid string");
   co_await emulator_.click(*button);
   co_return in;
 }
 
-Task<bus::Result<Values>> DevelInterface::led_field() {
-  const bus::Value field = co_await emulator_.led_field();
+Task<bus_binding::Result<Values>> DevelInterface::led_field() {
+  const bus_binding::Value field = co_await emulator_.led_field();
   co_return Values(1, field);
 }
 

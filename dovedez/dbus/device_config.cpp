@@ -36,20 +36,21 @@ constexpr auto describe(json::As<DeviceConfigEnvelope>) {
 
 }  // namespace
 
-DeviceConfigInterface::DeviceConfigInterface(bus::Connection& connection, zeva_detector::DetectorHandle detector,
-                                             LockSettings& lock_settings, bool enabled)
+DeviceConfigInterface::DeviceConfigInterface(bus_binding::Connection& connection,
+                                             zeva_detector::DetectorHandle detector, LockSettings& lock_settings,
+                                             bool enabled)
     : detector_(detector),
       lock_settings_(lock_settings),
       status_{.enabled = enabled},
       object_(connection, interface()) {}
 
-bus::Interface DeviceConfigInterface::interface() {
+bus_binding::Interface DeviceConfigInterface::interface() {
   const auto method = [this](const char* name, Operation operation, std::string_view documentation) {
-    return bus::Method{name,
-                       {{"id", "s"}, {"version", "s"}, {"path", "s"}, {"request", "s"}},
-                       {{"success", "b"}, {"response", "s"}},
-                       [this, operation](const bus::Values& in) { return answer(operation, in); },
-                       documentation};
+    return bus_binding::Method{name,
+                               {{"id", "s"}, {"version", "s"}, {"path", "s"}, {"request", "s"}},
+                               {{"success", "b"}, {"response", "s"}},
+                               [this, operation](const bus_binding::Values& in) { return answer(operation, in); },
+                               documentation};
   };
   return {.name = "com.dizo.DeviceConfig1",
           .path = "/com/dizo/Zeva1/DeviceConfig",
@@ -57,7 +58,8 @@ bus::Interface DeviceConfigInterface::interface() {
                       method("Set", &DeviceConfigInterface::set, set_documentation)}};
 }
 
-Task<bus::Result<bus::Values>> DeviceConfigInterface::answer(Operation operation, const bus::Values& in) {
+Task<bus_binding::Result<bus_binding::Values>> DeviceConfigInterface::answer(Operation operation,
+                                                                             const bus_binding::Values& in) {
   const auto text = [&in](std::size_t place) { return std::string_view(std::get<std::string>(in[place])); };
   Response response;
   if (text(0) != unit_id)
@@ -67,7 +69,7 @@ Task<bus::Result<bus::Values>> DeviceConfigInterface::answer(Operation operation
   else
     response = co_await (this->*operation)(text(2), text(3));
 
-  bus::Values out;
+  bus_binding::Values out;
   out.emplace_back(response.has_value());
   out.emplace_back(
       response ? *response

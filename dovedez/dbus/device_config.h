@@ -2,7 +2,7 @@
 // sets them as JSON and is told of every change. Only the bus's policy stands before it.
 #pragma once
 
-#include "dovedez/bus/object.h"
+#include "dovedez/bus_binding/object.h"
 #include "dovedez/dbus/settings.h"
 
 namespace dovedez::dbus::device_config {
@@ -19,10 +19,10 @@ class DeviceConfigInterface {
     bool enabled = false;    // the port is the accessory's
   };
 
-  DeviceConfigInterface(bus::Connection& connection, zeva_detector::DetectorHandle detector,
+  DeviceConfigInterface(bus_binding::Connection& connection, zeva_detector::DetectorHandle detector,
                         LockSettings& lock_settings, bool enabled);
 
-  bus::Object& object() { return object_; }
+  bus_binding::Object& object() { return object_; }
   Status& status() { return status_; }
 
  private:
@@ -33,8 +33,8 @@ class DeviceConfigInterface {
   using Response = std::expected<std::string, Refusal>;
   using Operation = Task<Response> (DeviceConfigInterface::*)(std::string_view path, std::string_view request);
 
-  bus::Interface interface();
-  Task<bus::Result<bus::Values>> answer(Operation operation, const bus::Values& in);
+  bus_binding::Interface interface();
+  Task<bus_binding::Result<bus_binding::Values>> answer(Operation operation, const bus_binding::Values& in);
   Task<Response> get(std::string_view path, std::string_view request);
   Task<Response> set(std::string_view path, std::string_view request);
   Task<Response> set_enabled(bool enabled);
@@ -43,7 +43,7 @@ class DeviceConfigInterface {
   zeva_detector::DetectorHandle detector_;
   LockSettings& lock_settings_;
   Status status_;
-  bus::Object object_;
+  bus_binding::Object object_;
 };
 
 }  // namespace dovedez::dbus::device_config

@@ -16,10 +16,11 @@ constexpr const char* client_unit = "/org/freedesktop/systemd1/unit/dovedez_2ese
 constexpr const char* service_interface = "org.freedesktop.systemd1.Service";
 constexpr const char* status_text = "StatusText";
 
-constexpr bus::PeerMethod subscribe{
+constexpr bus_binding::PeerMethod subscribe{
     {systemd, "/org/freedesktop/systemd1", "org.freedesktop.systemd1.Manager"}, "Subscribe", "", nullptr};
-constexpr bus::PeerMethod get_unit_property{{systemd, client_unit, bus::properties_interface}, "Get", "ss", "v"};
-constexpr bus::PeerMethod notify_service{
+constexpr bus_binding::PeerMethod get_unit_property{
+    {systemd, client_unit, bus_binding::properties_interface}, "Get", "ss", "v"};
+constexpr bus_binding::PeerMethod notify_service{
     {"com.dizo.DeviceConfig1", "/com/dizo/DeviceConfig1/Notification", "com.dizo.DeviceConfig1.Notification1"},
     "Notify",
     "s",
@@ -60,7 +61,7 @@ std::optional<bool> connected_in_changes(sd_bus_message* signal) {
 
 class Notifier {
  public:
-  Notifier(bus::Connection& connection, DeviceConfigInterface::Status& status)
+  Notifier(bus_binding::Connection& connection, DeviceConfigInterface::Status& status)
       : connection_(connection),
         status_(status),
         wakeup_(connection.runtime().executor()),
@@ -88,14 +89,14 @@ class Notifier {
  private:
   Task<> follow_client_unit() {
     const auto subscribed = co_await connection_.call(subscribe);
-    const bus::Result<> followed = subscribed ? match_changes() : std::unexpected(subscribed.error());
+    const bus_binding::Result<> followed = subscribed ? match_changes() : std::unexpected(subscribed.error());
     if (!followed) co_return log::error(log_target, "Could not follow the client's unit: {}", followed.error().text());
     const auto present = co_await connection_.call(get_unit_property, service_interface, status_text);
     status_.connected = present && read_connected(present->get()) == true;
   }
 
-  bus::Result<> match_changes() {
-    return connection_.subscribe({systemd, client_unit, bus::properties_interface, "PropertiesChanged"},
+  bus_binding::Result<> match_changes() {
+    return connection_.subscribe({systemd, client_unit, bus_binding::properties_interface, "PropertiesChanged"},
                                  [this](sd_bus_message* signal) {
                                    const auto connected = connected_in_changes(signal);
                                    // The newest one must never be the one that is lost.
@@ -128,7 +129,7 @@ class Notifier {
     if (!reply) log::error(log_target, "Could not update cu unit: {}", reply.error().text());
   }
 
-  bus::Connection& connection_;
+  bus_binding::Connection& connection_;
   DeviceConfigInterface::Status& status_;
   Wakeup wakeup_;
   Channel<bool> connections_;
@@ -139,7 +140,7 @@ class Notifier {
 
 }  // namespace
 
-DeviceConfigHandle start_notifier(bus::Connection& connection, DeviceConfigInterface::Status& status) {
+DeviceConfigHandle start_notifier(bus_binding::Connection& connection, DeviceConfigInterface::Status& status) {
   Notifier& notifier = connection.runtime().make<Notifier>(connection, status);
   connection.runtime().spawn(notifier.service_task());
   return notifier.handle();

@@ -18,6 +18,6 @@ class DeviceConfigHandle {
   Channel<Event>* queue_;
 };
 
-DeviceConfigHandle start_notifier(bus::Connection& connection, DeviceConfigInterface::Status& status);
+DeviceConfigHandle start_notifier(bus_binding::Connection& connection, DeviceConfigInterface::Status& status);
 
 }  // namespace dovedez::dbus::device_config

@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::string_view log_target = "dovedez::dbus";
 
-void serve_object(bus::Object& object, std::string_view title) {
+void serve_object(bus_binding::Object& object, std::string_view title) {
   log::info(log_target, "Zeva {} D-Bus API started", title);
   object.serve();
   log::info(log_target, R"(Serving an object: "{}" in interface: "{}")", object.interface().path,
@@ -22,7 +22,7 @@ auto serve_with_task(Runtime& runtime, auto& interface, std::string_view title) 
 }  // namespace
 
 DbusHandles serve(const DbusServices& services) {
-  bus::Connection& connection = services.connection;
+  bus_binding::Connection& connection = services.connection;
   Runtime& runtime = connection.runtime();
   connection.request_name(services.name);
   log::info(log_target, R"(Started a D-Bus service: "{}")", services.name);
@@ -36,7 +36,7 @@ DbusHandles serve(const DbusServices& services) {
     handles.device_config = device_config::start_notifier(connection, services.device_config->status());
   }
   if (services.serve_external_io_monitor) {
-    auto& monitor = runtime.make<bus::Object>(connection, vodede::external_io_monitor_interface());
+    auto& monitor = runtime.make<bus_binding::Object>(connection, vodede::external_io_monitor_interface());
     serve_object(monitor, "External Io Monitor");
     handles.vodede = vodede::start_bridge(connection, monitor);
   }

@@ -10,7 +10,7 @@
 namespace dovedez::dbus {
 
 struct DbusServices {
-  bus::Connection& connection;
+  bus_binding::Connection& connection;
   const char* name;
   com::ComInterface* com = nullptr;
   devel::DevelInterface* devel = nullptr;

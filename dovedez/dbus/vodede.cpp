@@ -8,11 +8,12 @@ namespace {
 
 constexpr std::string_view log_target = "dovedez::dbus::vodede";
 
-constexpr bus::Peer port_daemon{"com.dizo.DIZozerud.State", "/com/dizo/DIZozerud/State", "com.dizo.DIZozerud.State"};
-constexpr bus::PeerMethod get_name_owner{bus::bus_daemon, "GetNameOwner", "s", nullptr};
-constexpr bus::PeerMethod get_port_props{port_daemon, "GetPortProps", "", "ia(sibbbba(sb))"};
-constexpr bus::PeerMethod delete_port{port_daemon, "DeletePort", "u", ""};
-constexpr bus::PeerMethod create_port{port_daemon, "CreatePort", "ubbbbbbsssa(suu)a(sss)", ""};
+constexpr bus_binding::Peer port_daemon{"com.dizo.DIZozerud.State", "/com/dizo/DIZozerud/State",
+                                        "com.dizo.DIZozerud.State"};
+constexpr bus_binding::PeerMethod get_name_owner{bus_binding::bus_daemon, "GetNameOwner", "s", nullptr};
+constexpr bus_binding::PeerMethod get_port_props{port_daemon, "GetPortProps", "", "ia(sibbbba(sb))"};
+constexpr bus_binding::PeerMethod delete_port{port_daemon, "DeletePort", "u", ""};
+constexpr bus_binding::PeerMethod create_port{port_daemon, "CreatePort", "ubbbbbbsssa(suu)a(sss)", ""};
 
 // By their indexes.
 constexpr Button port_list[] = {Button::Ch1, Button::Ch2, Button::Ch3, Button::VolUp, Button::VolDown, Button::Mute};
@@ -31,13 +32,13 @@ std::set<std::int32_t> port_indexes(sd_bus_message* port_props) {
 
 class Bridge {
  public:
-  Bridge(bus::Connection& connection, bus::Object& monitor)
+  Bridge(bus_binding::Connection& connection, bus_binding::Object& monitor)
       : connection_(connection),
         monitor_(monitor),
         wakeup_(connection.runtime().executor()),
         requests_(connection.runtime().executor(), 8) {
     requests_.wakes(wakeup_);
-    const bus::Result<> watched = connection_.on_new_owner(port_daemon.name, [this] {
+    const bus_binding::Result<> watched = connection_.on_new_owner(port_daemon.name, [this] {
       daemon_started_ = true;
       wakeup_.notify_one();
     });
@@ -94,8 +95,8 @@ class Bridge {
     }
   }
 
-  bus::Connection& connection_;
-  bus::Object& monitor_;
+  bus_binding::Connection& connection_;
+  bus_binding::Object& monitor_;
   Wakeup wakeup_;
   Channel<VodedeRequest> requests_;
   bool daemon_started_ = false;
@@ -103,7 +104,7 @@ class Bridge {
 
 }  // namespace
 
-VodedeHandle start_bridge(bus::Connection& connection, bus::Object& monitor) {
+VodedeHandle start_bridge(bus_binding::Connection& connection, bus_binding::Object& monitor) {
   Bridge& bridge = connection.runtime().make<Bridge>(connection, monitor);
   connection.runtime().spawn(bridge.bridge_task());
   return bridge.handle();

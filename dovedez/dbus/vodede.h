@@ -2,7 +2,7 @@
 // and a click is a port that closes and opens.
 #pragma once
 
-#include "dovedez/bus/object.h"
+#include "dovedez/bus_binding/object.h"
 #include "dovedez/buttons.h"
 #include "dovedez/requests.h"
 
@@ -24,11 +24,11 @@ class VodedeHandle {
   Channel<VodedeRequest>* queue_;
 };
 
-bus::Result<> check_port_index(std::int32_t index);
+bus_binding::Result<> check_port_index(std::int32_t index);
 
 // com.dizo.ExternalIOMonitor, which the daemon asks about the ports. It has no state.
-bus::Interface external_io_monitor_interface();
+bus_binding::Interface external_io_monitor_interface();
 
-VodedeHandle start_bridge(bus::Connection& connection, bus::Object& monitor);
+VodedeHandle start_bridge(bus_binding::Connection& connection, bus_binding::Object& monitor);
 
 }  // namespace dovedez::dbus::vodede

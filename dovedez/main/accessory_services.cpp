@@ -21,8 +21,8 @@ Task<> forward_buttons(client::ClientHandle client, dbus::com::ComHandle com, db
 
 }  // namespace
 
-Task<dbus::DbusHandles> serve_accessory(bus::Connection& connection, client::ClientHandle client, bool auto_led_toggler,
-                                        dbus::devel::DevelInterface* devel) {
+Task<dbus::DbusHandles> serve_accessory(bus_binding::Connection& connection, client::ClientHandle client,
+                                        bool auto_led_toggler, dbus::devel::DevelInterface* devel) {
   Runtime& runtime = connection.runtime();
   auto& com = runtime.make<dbus::com::ComInterface>(connection, zidid::init(connection));
   const dbus::DbusHandles handles = dbus::serve({.connection = connection,

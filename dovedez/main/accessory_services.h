@@ -7,8 +7,8 @@
 
 namespace dovedez::main {
 
-Task<dbus::DbusHandles> serve_accessory(bus::Connection& connection, client::ClientHandle client, bool auto_led_toggler,
-                                        dbus::devel::DevelInterface* devel = nullptr);
+Task<dbus::DbusHandles> serve_accessory(bus_binding::Connection& connection, client::ClientHandle client,
+                                        bool auto_led_toggler, dbus::devel::DevelInterface* devel = nullptr);
 
 // Takes the buttons out of the I/O port daemon, if they were put in; five seconds at most.
 Task<> release_buttons(Clock& clock, const dbus::DbusHandles& handles);

@@ -88,7 +88,7 @@ Task<int> serve(Runtime& runtime, const Options& options, ClientHandle client,
   }
   utils::notify_status(utils::NotifyStatus::Connected);
   co_await sysfs_interruptor::wait_for_interrupt(runtime, client);
-  bus::Connection& connection = bus::Connection::open(runtime, options.session_bus);
+  bus_binding::Connection& connection = bus_binding::Connection::open(runtime, options.session_bus);
   dbus::DbusHandles handles;
   if (!options.disable_dbus) handles = co_await serve_accessory(connection, client, options.auto_led_toggler);
   if (options.echo_random_data) co_await client.echo_random_data();

@@ -29,7 +29,7 @@ Task<> forward_detections(zeva_detector::EventReceiver events, dbus::control::Co
 
 Task<int> run_detect(Runtime& runtime, const Options& options) {
   log::info(log_target, "Zeva detection subcommand");
-  bus::Connection& connection = bus::Connection::open(runtime, options.session_bus);
+  bus_binding::Connection& connection = bus_binding::Connection::open(runtime, options.session_bus);
   std::optional<zeva_detector::DetectorHandle> detector;
   if (utils::serial_over_io_supported()) detector = co_await zeva_detector::start(runtime);
 

@@ -10,7 +10,7 @@ Task<int> run_loopback(Runtime& runtime, const Options& options) {
   log::info(log_target, "Starting loopback client emulator pair.");
   auto requests = utils::open_pseudo_terminal();
   auto answers = utils::open_pseudo_terminal();
-  bus::Connection& connection = bus::Connection::open(runtime, options.session_bus);
+  bus_binding::Connection& connection = bus_binding::Connection::open(runtime, options.session_bus);
 
   const auto link = client::loader::open_link(runtime, {std::move(answers.second), std::move(requests.first)});
   const client::ClientHandle client = client::start_app_client(runtime, link.app);

@@ -14,7 +14,7 @@ namespace {
 
 using Kind = ZididError::Kind;
 
-constexpr bus::PeerMethod get_connection_unix_user{bus::bus_daemon, "GetConnectionUnixUser", "s", "u"};
+constexpr bus_binding::PeerMethod get_connection_unix_user{bus_binding::bus_daemon, "GetConnectionUnixUser", "s", "u"};
 constexpr std::size_t largest_user_entry = 1 << 20;
 
 bool library_in_use = false;
@@ -49,7 +49,7 @@ std::expected<void, ZididError> check_user(uid_t id, const std::string& action) 
 
 }  // namespace
 
-Zidid::Zidid(bus::Connection& connection) : connection_(connection) {
+Zidid::Zidid(bus_binding::Connection& connection) : connection_(connection) {
   if (std::exchange(library_in_use, true)) stop("zidid is initialized already");
   dorur2_error error{};
   if (!dorur2_init(&error)) stop(fmt::format("dorur2_init failed with code {}: '{}'", error.code, message_of(error)));
@@ -64,28 +64,28 @@ Task<std::expected<void, ZididError>> Zidid::check_sender(const char* sender, st
   const auto reply = co_await connection_.call(get_connection_unix_user, sender);
   std::uint32_t user;
   if (reply && sd_bus_message_read(reply->get(), "u", &user) > 0) co_return check_user(user, action);
-  const bus::Error error = reply ? bus::Error::of(-EBADMSG) : reply.error();
+  const bus_binding::Error error = reply ? bus_binding::Error::of(-EBADMSG) : reply.error();
   co_return std::unexpected(ZididError{Kind::BusError, fmt::format("BusError({})", error.text())});
 }
 
-Task<bus::Result<>> Zidid::authorize(const char* sender, std::string action, std::string_view log_target) {
+Task<bus_binding::Result<>> Zidid::authorize(const char* sender, std::string action, std::string_view log_target) {
   if (sender) {
     const auto checked = co_await check_sender(sender, std::move(action));
-    if (checked) co_return bus::Result<>();
+    if (checked) co_return bus_binding::Result<>();
     if (checked.error().kind == Kind::BusError || checked.error().kind == Kind::LibraryError)
       log::error(log_target, "Error encountered when authorizing dbus sender: {}", checked.error().debug_text);
   } else {
     log::warn(log_target, "Cannot authorize dbus call without a unique sender name");
   }
-  co_return bus::failure(SD_BUS_ERROR_ACCESS_DENIED, "sender not authorized to perform action");
+  co_return bus_binding::failure(SD_BUS_ERROR_ACCESS_DENIED, "sender not authorized to perform action");
 }
 
-bus::Guard Zidid::guard(const char* interface, std::string_view log_target) {
+bus_binding::Guard Zidid::guard(const char* interface, std::string_view log_target) {
   return [this, interface, log_target](const char* sender, const char* member) {
     return authorize(sender, fmt::format("{}.{}", interface, member), log_target);
   };
 }
 
-Zidid& init(bus::Connection& connection) { return connection.runtime().make<Zidid>(connection); }
+Zidid& init(bus_binding::Connection& connection) { return connection.runtime().make<Zidid>(connection); }
 
 }  // namespace dovedez::zidid

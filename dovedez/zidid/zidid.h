@@ -2,7 +2,7 @@
 // Nothing is remembered between two checks.
 #pragma once
 
-#include "dovedez/bus/interface.h"
+#include "dovedez/bus_binding/interface.h"
 
 namespace dovedez::zidid {
 
@@ -13,21 +13,22 @@ struct ZididError {
 
 class Zidid {
  public:
-  explicit Zidid(bus::Connection& connection);  // a library that refuses, and a second one in the process, are stops
+  explicit Zidid(
+      bus_binding::Connection& connection);  // a library that refuses, and a second one in the process, are stops
   Zidid(const Zidid&) = delete;
   ~Zidid();
 
   Task<std::expected<void, ZididError>> check_sender(const char* sender, std::string action);
 
   // The actions are "<interface>.<member>". A caller learns nothing of the reason for a refusal.
-  bus::Guard guard(const char* interface, std::string_view log_target);
+  bus_binding::Guard guard(const char* interface, std::string_view log_target);
 
  private:
-  Task<bus::Result<>> authorize(const char* sender, std::string action, std::string_view log_target);
+  Task<bus_binding::Result<>> authorize(const char* sender, std::string action, std::string_view log_target);
 
-  bus::Connection& connection_;
+  bus_binding::Connection& connection_;
 };
 
-Zidid& init(bus::Connection& connection);
+Zidid& init(bus_binding::Connection& connection);
 
 }  // namespace dovedez::zidid

@@ -4,9 +4,9 @@
 
 #include <map>
 
-#include "dovedez/bus/interface.h"
+#include "dovedez/bus_binding/interface.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 class Object {
  public:
@@ -65,4 +65,4 @@ class Object {
   sd_bus_support::Slot slot_;
 };
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding

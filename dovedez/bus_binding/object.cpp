@@ -1,11 +1,11 @@
-#include "dovedez/bus/object.h"
+#include "dovedez/bus_binding/object.h"
 
 #include <cstring>
 
 #include "audio_common/time_limit.h"
 #include "base/at_end.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 namespace {
 
@@ -257,4 +257,4 @@ Task<> Object::announce(const char* property, std::string_view log_target) {
   log_failed_change(send_change(property, value), property, log_target);
 }
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding

@@ -1,4 +1,4 @@
-#include "dovedez/bus/connection.h"
+#include "dovedez/bus_binding/connection.h"
 
 #include <cstring>
 #include <fcntl.h>
@@ -6,7 +6,7 @@
 
 #include "sd_bus_support/long_names.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 namespace {
 
@@ -163,4 +163,4 @@ void Connection::await_descriptor(asio::posix::descriptor_base::wait_type what, 
   });
 }
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding

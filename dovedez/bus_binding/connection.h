@@ -8,7 +8,7 @@
 #include "dovedez/runtime.h"
 #include "sd_bus_support/owner_match.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 using sd_bus_support::Message;
 
@@ -85,4 +85,4 @@ class Connection {
   bool reading_ = false, writing_ = false, serving_ = false, lost_ = false;
 };
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <ranges>
 
-#include "dovedez/bus/interface.h"
+#include "dovedez/bus_binding/interface.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 namespace {
 
@@ -85,4 +85,4 @@ std::string introspect(const Interface& interface) {
   return fmt::format("{}  </interface>\n{}</node>\n", xml, standard_interfaces);
 }
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding

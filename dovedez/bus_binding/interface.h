@@ -5,9 +5,9 @@
 #include <variant>
 #include <vector>
 
-#include "dovedez/bus/connection.h"
+#include "dovedez/bus_binding/connection.h"
 
-namespace dovedez::bus {
+namespace dovedez::bus_binding {
 
 using Value = std::variant<bool, std::int32_t, std::uint32_t, std::string>;
 using Values = std::vector<Value>;
@@ -59,4 +59,4 @@ Task<Result<T>> at_once(Result<T> result) {
 // The description of an object with this interface and the standard ones.
 std::string introspect(const Interface& interface);
 
-}  // namespace dovedez::bus
+}  // namespace dovedez::bus_binding
