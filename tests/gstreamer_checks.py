@@ -1,5 +1,6 @@
 """What test_gstreamer.py runs inside its site, over its recordings: gstreamer_checks.py NAME ARGUMENT..."""
 
+import array
 import json
 import pathlib
 import random
@@ -7,7 +8,7 @@ import sys
 import threading
 import time
 
-from gstreamer_player import MS, Gst, Player
+from gstreamer_player import MS, RATE, Gst, Listener, Player
 from harness import eventually
 from recordings import probe, seconds, stored
 
@@ -42,6 +43,9 @@ def road(name):
             usual = sorted(steps)[len(steps) // 2]
             assert sum(abs(step - usual) > 3 * MS for step in steps) <= borders, (pad, sorted(set(steps)))
             assert [discont for _, discont in track.references] == [False] + [True] * borders, track.references
+            # What a decoder takes for a new beginning comes with a new recording only.
+            assert [track.events.count(name) for name in ('stream-start', 'segment')] == [1, borders + 1], track.events
+            assert sum(packet.discont for packet in track.packets) == borders + 1, pad
             assert all(0 <= told - utc(recording['start']) < 500 * MS
                        for (told, _), recording in zip(track.references, recordings)), track.references
         assert not (messages := player.messages()), messages
@@ -117,6 +121,27 @@ def seeks(name, count):
                     check_sought(pad, track, whole[pad], start, stop, exact, lag)
         for track in player.tracks.values():
             assert [kind for kind, _ in track.flushes] == ['flush-start', 'flush-stop'] * (len(track.flushes) // 2)
+        assert not (messages := player.messages()), messages
+
+
+def heard(name, *kinds):
+    """A player hears the audio daemon's tone, of 220 Hz and rising, as long as it was recorded and without a click."""
+    (recording,), properties = recordings_of(name)
+
+    def tone(length):
+        samples = array.array('h', player.sound)
+        assert abs(len(samples) / RATE - length) < 0.15, len(samples) / RATE  # video may end a frame later
+        samples = samples[RATE // 10:-RATE // 10]
+        rises = [at for at, (before, after) in enumerate(zip(samples, samples[1:])) if before < 0 <= after]
+        assert (hole := max((after - before, before / RATE) for before, after in zip(rises, rises[1:])))[0] < 80, hole
+        return samples
+
+    with Listener(kinds, **properties) as player:
+        player.play()
+        samples = tone(seconds(recording['stop']) - seconds(recording['start']))
+        bends = [abs(before - 2 * sample + after) for before, sample, after in zip(samples, samples[1:], samples[2:])]
+        assert max(bends) < 500, (max(bends), bends.index(max(bends)) / RATE)
+
         assert not (messages := player.messages()), messages
 
 

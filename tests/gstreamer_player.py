@@ -12,14 +12,15 @@ from gi.repository import GLib, GObject, Gst
 
 Gst.init(None)
 # Made at their first use, which two streaming threads must not meet in.
-for name in ('Bin Buffer BufferFlags Element Event EventType GhostPad Pad PadProbeInfo PadProbeReturn PadProbeType '
-             'Segment State StateChangeReturn PadLinkReturn Structure').split():
+for name in ('Bin Buffer BufferFlags Element Event EventType Format GhostPad Pad PadProbeInfo PadProbeReturn '
+             'PadProbeType Segment State StateChangeReturn PadLinkReturn Structure').split():
     getattr(Gst, name)
 threading.Thread(target=GLib.MainLoop().run, daemon=True).start()
 
 MS, NONE = Gst.MSECOND, Gst.CLOCK_TIME_NONE
 NTP_EPOCH = 2208988800 * Gst.SECOND
-Packet = collections.namedtuple('Packet', 'time running digest key')  # stream time and running time
+Packet = collections.namedtuple('Packet', 'time running digest key discont')  # stream time and running time
+RATE = 16000
 
 
 class Track:
@@ -35,7 +36,8 @@ class Track:
             since = buffer.pts - segment.start
             self.packets.append(Packet(segment.time + since, segment.base + since / segment.rate,
                                        hashlib.md5(buffer.extract_dup(0, buffer.get_size())).hexdigest(),
-                                       not buffer.has_flags(Gst.BufferFlags.DELTA_UNIT)))
+                                       not buffer.has_flags(Gst.BufferFlags.DELTA_UNIT),
+                                       buffer.has_flags(Gst.BufferFlags.DISCONT)))
             return Gst.PadProbeReturn.OK
         event = info.get_event()
         name = Gst.EventType.get_name(event.type)
@@ -138,3 +140,46 @@ class Player:
         library.gst_structure_get_int64(structure, b'dest_start', ctypes.byref(result))
         library.gst_mini_object_unref(query)
         return result.value if answered else None
+
+
+class Listener(Player):
+    """Decodes and plays, as an application does: with a decoder for each pad, and one playsink. `sound` is what a sound
+    card would make of it, at RATE: a buffer follows the last one, unless its time is more than 40 ms off."""
+
+    def __init__(self, kinds, **properties):
+        super().__init__(**properties)
+        self.sound, self._segment = bytearray(), None
+        ear = Gst.parse_bin_from_description(f'capsfilter caps=audio/x-raw,format=S16LE,channels=1,rate={RATE} ! '
+                                             'fakesink name=sink sync=false', True)
+        probe = Gst.PadProbeType.BUFFER | Gst.PadProbeType.EVENT_DOWNSTREAM | Gst.PadProbeType.EVENT_FLUSH
+        ear.get_by_name('sink').sinkpads[0].add_probe(probe, self._hear)
+        playsink = Gst.ElementFactory.make('playsink')
+        playsink.set_property('audio-sink', ear)
+        playsink.set_property('video-sink', Gst.parse_launch('fakesink sync=false'))
+        self.pipeline.add(playsink)
+        self._sinks = {kind: playsink.request_pad_simple(f'{kind}_sink') for kind in kinds}
+
+    def _add_track(self, pad):
+        decoder = Gst.ElementFactory.make('decodebin')
+        decoder.connect('pad-added', lambda _, decoded: decoded.link(self._sinks[pad.name[:5]]))
+        self.pipeline.add(decoder)
+        pad.link(decoder.sinkpads[0])
+        decoder.sync_state_with_parent()
+
+    def _hear(self, _, info):
+        if info.type & Gst.PadProbeType.BUFFER:
+            buffer, end = info.get_buffer(), len(self.sound)
+            at = 2 * round(self._segment.to_running_time(Gst.Format.TIME, buffer.pts) * RATE / Gst.SECOND)
+            if abs(at - end) <= 2 * RATE // 25:
+                at = end
+            self.sound += bytes(max(0, at - end))
+            self.sound[at:at + buffer.get_size()] = buffer.extract_dup(0, buffer.get_size())
+        elif info.get_event().type == Gst.EventType.SEGMENT:
+            self._segment = info.get_event().parse_segment().copy()
+        elif info.get_event().type == Gst.EventType.FLUSH_STOP:
+            self.sound.clear()
+        return Gst.PadProbeReturn.OK
+
+    def wait(self):
+        ended = self.pipeline.get_bus().timed_pop_filtered(20 * Gst.SECOND, Gst.MessageType.EOS | Gst.MessageType.ERROR)
+        assert ended and ended.type == Gst.MessageType.EOS, ended and ended.parse_error()

@@ -60,6 +60,13 @@ class Recordings(ElementTest):
                 self.check('road', group)
                 self.check('seeks', group, 25)
 
+    def test_a_player_hears_one_unbroken_tone(self):
+        for codec, container, video in [('aac', 'matroska', False), ('aac', 'mp4', True), ('aac', 'cmaf', True),
+                                        ('opus', 'matroska', True), ('opus', 'mp4', False), ('opus', 'cmaf', False)]:
+            with self.subTest(codec=codec, container=container, video=video):
+                kinds = ['audio', 'video'] if video else ['audio']
+                self.check('heard', self.stored(codec, container, video)['id'], *kinds)
+
     def test_faults_end_a_track_or_are_told(self):
         recording = self.stored('aac', 'matroska')
         self.check('interrupted', recording['id'], 20)

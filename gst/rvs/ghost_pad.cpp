@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "glib_support/handles.h"
+
 namespace gst::rvs {
 
 namespace {
@@ -29,11 +31,16 @@ GstEvent* with_seqnum(GstEvent* event, guint32 seqnum) {
   return event;
 }
 
-GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string& name, std::function<void()> on_ready)
+GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
+                   std::function<void()> on_ready)
     : bin_(bin),
       pad_(share(
           gst_ghost_pad_new_no_target_from_template(name.c_str(), gst_element_get_pad_template(bin, template_name)))),
-      on_ready_(std::move(on_ready)) {}
+      on_ready_(std::move(on_ready)) {
+  const glib_support::Text id(gst_pad_create_stream_id(get(), bin, name.c_str()));
+  stream_start_.reset(gst_event_new_stream_start(id.get()));
+  gst_event_set_group_id(stream_start_.get(), group);
+}
 
 void GhostPad::remove() {
   set_active(false);
@@ -49,9 +56,9 @@ bool GhostPad::set_target(GstPad* demuxer_pad) {
   if (!gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad)) return false;
   if (added()) return true;
   // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
-  for (const GstEventType type : {GST_EVENT_STREAM_START, GST_EVENT_CAPS})
-    if (const Event event{gst_pad_get_sticky_event(demuxer_pad, type, 0)})
-      gst_pad_store_sticky_event(get(), event.get());
+  gst_pad_store_sticky_event(get(), stream_start_.get());
+  if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
+    gst_pad_store_sticky_event(get(), caps.get());
   gst_element_add_pad(bin_, get());
   on_ready_();
   return true;
@@ -89,7 +96,8 @@ void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint
   auto tail = std::make_unique<Tail>(get());
   const auto add = [&](GstEvent* event) { tail->events.emplace_back(with_seqnum(event, seqnum)); };
   if (gap) {
-    if (const Event start{gst_pad_get_sticky_event(get(), GST_EVENT_STREAM_START, 0)}) add(gst_event_copy(start.get()));
+    // Decoders give out what they hold before a stream that begins; behind the gap it would come too late.
+    add(gst_event_copy(stream_start_.get()));
     if (const Caps caps{gst_pad_get_current_caps(get())}) add(gst_event_new_caps(caps.get()));
     add(gst_event_new_segment(&*gap));
     add(gst_event_new_gap(gap->start, gap->duration));

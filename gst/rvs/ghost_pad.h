@@ -11,12 +11,16 @@ namespace gst::rvs {
 
 class GhostPad {
  public:
+  // `group` is the same for all of the bin's pads: a player waits until each has a stream of that group.
   // `on_ready` is called when it has been added to the bin, which is when it is first linked.
-  GhostPad(GstElement* bin, const char* template_name, const std::string& name, std::function<void()> on_ready);
+  GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
+           std::function<void()> on_ready);
   GhostPad(const GhostPad&) = delete;
 
   GstPad* get() const { return pad_.get(); }
   Element demuxer() const;  // whose pad it shows, if any
+  // In place of every demuxer's own, or each file would be a new stream. A pad sends the same event on only once.
+  GstEvent* stream_start() const { return gst_event_ref(stream_start_.get()); }
 
   bool set_target(GstPad* demuxer_pad);
   void set_active(bool active);
@@ -37,6 +41,7 @@ class GhostPad {
 
   GstElement* bin_;
   Pad pad_;
+  Event stream_start_;
   std::function<void()> on_ready_;
 };
 

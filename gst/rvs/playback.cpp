@@ -21,7 +21,10 @@ void wait_for_pipeline(GstElement* bin) {
 }  // namespace
 
 bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
-  const Track::Setting setting{bin_.get(), source_, recording_,
+  const Track::Setting setting{bin_.get(),
+                               source_,
+                               recording_,
+                               gst_util_group_id_next(),
                                [this] {
                                  if (--pending_pads_ == 0) gst_element_no_more_pads(bin_.get());
                                },

@@ -9,7 +9,7 @@ std::string time_text(Time time) { return fmt::format("{}:{:02}:{:02}.{:09}", GS
 void Timeline::begin_seek(const SeekData& seek) {
   seek_ = seek;
   start_position_ = seek.start;
-  played_ = false;
+  played_ = holds_ = false;
   trimming_ = true;
   first_key_frame_ = no_time;
 }
@@ -21,6 +21,8 @@ void Timeline::move_stop(Time stop, Time utc_stop) {
 }
 
 void Timeline::begin_file(const SegmentData& file, Time base) {
+  goes_on_ = holds_ = holds_ && file.recording_id == recording_id_ && file.stream_time <= file_stop_;
+  recording_id_ = file.recording_id;
   base_ = base;
   file_stop_ = file.stream_stop();
 }
@@ -30,23 +32,28 @@ Time Timeline::running(Time stream_time) const {
   return rate() == 1 ? since_start : Time(since_start / rate());
 }
 
-const GstSegment& Timeline::place(const GstSegment& demuxed) {
-  demuxed_ = output_ = demuxed;
-  output_.time += base_;
+const GstSegment* Timeline::place(const GstSegment& demuxed) {
+  const Time time = demuxed.time + base_;
+  demuxed_start_ = demuxed.start;
+  // It may be less than 0, and wrap; so does the sum with a time stamp.
+  shift_ = holds_ ? output_.start - output_.time + time - demuxed.start : 0;
+  if (holds_) return nullptr;
+
+  output_ = demuxed;
+  output_.time = time;
   if (output_.time < start_position_ && seek_ && seek_->accurate) {
     output_.start += start_position_ - output_.time;
     output_.time = start_position_;
   } else if (output_.time < start_position_) {
     start_position_ = output_.time;
   }
-  if (ends_in_file()) output_.stop = in_file(stop());
-  output_.stop = std::max(output_.stop, output_.start);
+  output_.stop = stop_stamp();
   output_.rate = rate();
   output_.base = running(output_.time);
   output_.position = output_.start;
   output_.duration = end() == no_time ? no_time : minus(end(), output_.start);
-  played_ = true;
-  return output_;
+  played_ = holds_ = true;
+  return &output_;
 }
 
 Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
@@ -55,7 +62,7 @@ Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
     // Frames that are shown before the stop may be stored behind one that is shown after it.
     constexpr Time reordering = 200 * GST_MSECOND;
     const Time decoded = !video_ || key_frame ? pts : dts != no_time ? dts : minus(pts, reordering);
-    if (decoded >= in_file(stop())) return Verdict::BeyondStop;
+    if (decoded >= stop_stamp()) return Verdict::BeyondStop;
   }
   if (!trimming_) return Verdict::Pass;
 
@@ -70,11 +77,7 @@ Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
 
 std::optional<GstSegment> Timeline::tail() const {
   if (!seek_ || end() == no_time) return std::nullopt;
-  Time start = seek_->start;
-  if (played_)
-    start =
-        output_.stop == no_time ? std::max(file_stop_, output_.time) : output_.time + (output_.stop - output_.start);
-
+  const Time start = played_ ? std::max(file_stop_, output_.time) : seek_->start;
   GstSegment tail;
   gst_segment_init(&tail, GST_FORMAT_TIME);
   tail.start = tail.time = tail.position = std::min(start, end());

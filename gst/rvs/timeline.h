@@ -1,6 +1,9 @@
 // Places one track's segment files, each with times of its own, on the stream's timeline, and cuts them to a seek.
+// Downstream gets one segment for as long as no sound is missing: at a new one decoders and resamplers begin anew.
 // It only computes; its track guards it.
 #pragma once
+
+#include <utility>
 
 #include "gst/rvs/recording_source.h"
 
@@ -36,8 +39,13 @@ class Timeline {
   // The seek's stop lies in the file that is played.
   bool ends_in_file() const { return stop() != no_time && stop() <= file_stop_; }
 
-  // The demuxer's segment as it goes out.
-  const GstSegment& place(const GstSegment& demuxed);
+  // Takes the demuxer's segment. Returns the one that goes out in its place; null where the last one still holds.
+  const GstSegment* place(const GstSegment& demuxed);
+
+  // A time stamp of the demuxer's as it goes out.
+  Time stamp(Time demuxed) const { return demuxed == no_time ? no_time : demuxed + shift_; }
+  // Of a file's first buffer: it goes on where the last file ended.
+  bool take_continuation() { return std::exchange(goes_on_, false); }
 
   enum class Verdict {
     Pass,
@@ -46,10 +54,11 @@ class Timeline {
     Drop,
     BeyondStop,
   };
+  // By its times as they go out.
   Verdict judge(Time pts, Time dts, bool key_frame);
   Time start_stamp() const { return output_.start; }
   Time first_key_frame() const { return first_key_frame_; }
-  Time demuxed_start() const { return demuxed_.start; }
+  Time demuxed_start() const { return demuxed_start_; }
 
   // What is left of a seek's range when the track has no more files; none where a plain end serves.
   std::optional<GstSegment> tail() const;
@@ -58,16 +67,20 @@ class Timeline {
   double rate() const { return seek_ ? seek_->rate : 1; }
   Time running(Time stream_time) const;
   Time end() const { return stop() != no_time ? stop() : duration_; }
-  Time in_file(Time stream_time) const { return minus(demuxed_.start + minus(stream_time, base_), demuxed_.time); }
+  Time stop_stamp() const { return stop() == no_time ? no_time : output_.start + minus(stop(), output_.time); }
 
   Time duration_;
   bool video_;
   std::optional<SeekData> seek_;
   Time start_position_ = 0, base_ = 0, file_stop_ = 0;
+  std::string recording_id_;
   bool played_ = false;    // anything since the seek
+  bool holds_ = false;     // the segment that went out, for this file too
+  bool goes_on_ = false;   // until this file's first buffer
   bool trimming_ = false;  // until the first buffer at or after the seek's start
   Time first_key_frame_ = no_time;
-  GstSegment demuxed_{}, output_{};
+  Time demuxed_start_ = 0, shift_ = 0;
+  GstSegment output_{};
 };
 
 }  // namespace gst::rvs

@@ -23,7 +23,7 @@ Track::Track(Setting setting, const TrackData& data, const char* pad_template, c
     : setting_(std::move(setting)),
       bin_(hold(setting_.bin)),
       data_(data),
-      pad_(setting_.bin, pad_template, pad_name, setting_.on_pad_ready),
+      pad_(setting_.bin, pad_template, pad_name, setting_.stream_group, setting_.on_pad_ready),
       timeline_(setting_.recording->duration, data.is_video()) {}
 
 bool Track::create_streams(const char* demuxer) {

@@ -22,6 +22,7 @@ class Track : public std::enable_shared_from_this<Track> {
     GstElement* bin;
     std::shared_ptr<RecordingSource> source;
     std::shared_ptr<RecordingData> recording;
+    guint stream_group;
     std::function<void()> on_pad_ready;
     std::function<void()> on_seek_prepared;  // in a turn
   };
@@ -84,6 +85,7 @@ class Track : public std::enable_shared_from_this<Track> {
   GstPadProbeReturn on_data(GstPad* pad, GstPadProbeInfo* info);
   GstPadProbeReturn on_buffer(GstPad* pad, GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
   GstPadProbeReturn on_event(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
+  GstPadProbeReturn on_demuxed_segment(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
 
   Time position();
   Time base_of(const SegmentData& segment) const;

@@ -78,7 +78,11 @@ GstPadProbeReturn Track::on_data(GstPad* pad, GstPadProbeInfo* info) {
 }
 
 GstPadProbeReturn Track::on_buffer(GstPad* pad, GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock) {
-  GstBuffer* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
+  GstBuffer* const buffer = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
+  GST_PAD_PROBE_INFO_DATA(info) = buffer;
+  GST_BUFFER_PTS(buffer) = timeline_.stamp(GST_BUFFER_PTS(buffer));
+  GST_BUFFER_DTS(buffer) = timeline_.stamp(GST_BUFFER_DTS(buffer));
+  if (timeline_.take_continuation()) GST_BUFFER_FLAG_UNSET(buffer, GST_BUFFER_FLAG_DISCONT);
   switch (timeline_.judge(GST_BUFFER_PTS(buffer), GST_BUFFER_DTS(buffer),
                           !GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_DELTA_UNIT))) {
     case Timeline::Verdict::Pass:
@@ -93,7 +97,6 @@ GstPadProbeReturn Track::on_buffer(GstPad* pad, GstPadProbeInfo* info, std::uniq
       break;
     }
     case Timeline::Verdict::PassAtStart:
-      GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
       GST_BUFFER_PTS(buffer) = timeline_.start_stamp();
       GST_BUFFER_DTS(buffer) = GST_BUFFER_DURATION(buffer) = no_time;
       break;
@@ -107,23 +110,44 @@ GstPadProbeReturn Track::on_buffer(GstPad* pad, GstPadProbeInfo* info, std::uniq
 
 GstPadProbeReturn Track::on_event(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock) {
   GstEvent* const event = GST_PAD_PROBE_INFO_EVENT(info);
-  if (GST_EVENT_TYPE(event) == GST_EVENT_EOS) {
-    if (timeline_.ends_in_file()) {
-      state_ = State::Ended;
-      GST_PAD_PROBE_INFO_DATA(info) = with_seqnum(event, seqnum());
-      return GST_PAD_PROBE_OK;
+  const auto replace_by = [&](GstEvent* other) {
+    GST_PAD_PROBE_INFO_DATA(info) = other;
+    gst_event_unref(event);
+    return GST_PAD_PROBE_OK;
+  };
+  switch (GST_EVENT_TYPE(event)) {
+    case GST_EVENT_STREAM_START:
+      return replace_by(pad_.stream_start());
+    case GST_EVENT_SEGMENT:
+      return on_demuxed_segment(info, lock);
+    case GST_EVENT_GAP: {
+      Time start, duration;
+      gst_event_parse_gap(event, &start, &duration);
+      return replace_by(gst_event_new_gap(timeline_.stamp(start), duration));
     }
-    state_ = State::Drained;
-    schedule(&Track::request_next);
-    return GST_PAD_PROBE_DROP;
+    case GST_EVENT_EOS:
+      if (timeline_.ends_in_file()) {
+        state_ = State::Ended;
+        GST_PAD_PROBE_INFO_DATA(info) = with_seqnum(event, seqnum());
+        return GST_PAD_PROBE_OK;
+      }
+      state_ = State::Drained;
+      schedule(&Track::request_next);
+      return GST_PAD_PROBE_DROP;
+    default:
+      return GST_PAD_PROBE_OK;
   }
-  if (GST_EVENT_TYPE(event) != GST_EVENT_SEGMENT) return GST_PAD_PROBE_OK;
+}
 
+GstPadProbeReturn Track::on_demuxed_segment(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock) {
+  GstEvent* const event = GST_PAD_PROBE_INFO_EVENT(info);
   const GstSegment* demuxed;
   gst_event_parse_segment(event, &demuxed);
   if (demuxed->format != GST_FORMAT_TIME) return GST_PAD_PROBE_DROP;
-  GST_PAD_PROBE_INFO_DATA(info) = with_seqnum(gst_event_new_segment(&timeline_.place(*demuxed)), seqnum());
+  const GstSegment* const placed = timeline_.place(*demuxed);
   gst_event_unref(event);
+  if (!placed) return GST_PAD_PROBE_HANDLED;
+  GST_PAD_PROBE_INFO_DATA(info) = with_seqnum(gst_event_new_segment(placed), seqnum());
 
   if (!announce_time_ && !discont_) return GST_PAD_PROBE_OK;
   const Time utc = segment_.start;

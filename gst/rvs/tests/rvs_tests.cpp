@@ -54,6 +54,28 @@ TEST_F(Rvs, TimesNeedAZone) {
   EXPECT_FALSE(iso8601_to_clocktime("1970-01-01T00:00:00"));
 }
 
+TEST_F(Rvs, OneSegmentHoldsWhileNothingIsMissing) {
+  const struct {
+    const char* recording;
+    Time start, stop, stream_time;
+    bool new_segment;
+    Time first_stamp;
+  } files[]{{"a", 100 * s, 102 * s, 0, true, 0},
+            {"a", 102 * s, 104 * s, 2 * s, false, 2 * s},
+            {"a", 106 * s, 107 * s, 6 * s, true, 0},  // behind a lost file
+            {"b", 200 * s, 202 * s, 7 * s, true, 0},
+            {"b", 202 * s, 204 * s, 9 * s, false, 2 * s}};
+  Timeline timeline(60 * s, false);
+  GstSegment demuxed;
+  gst_segment_init(&demuxed, GST_FORMAT_TIME);
+  for (const auto& file : files) {
+    timeline.begin_file({file.recording, file.start, file.stop, file.stream_time}, file.stream_time);
+    EXPECT_EQ(timeline.place(demuxed) != nullptr, file.new_segment) << file.start / s;
+    EXPECT_EQ(timeline.stamp(0), file.first_stamp) << file.start / s;
+    EXPECT_EQ(timeline.take_continuation(), !file.new_segment) << file.start / s;
+  }
+}
+
 TEST_F(Rvs, TailFillsTheRangeFromTheLastFileOn) {
   Timeline timeline(60 * s, false);
   timeline.begin_seek({.rate = 2, .start = 12 * s});
@@ -61,7 +83,7 @@ TEST_F(Rvs, TailFillsTheRangeFromTheLastFileOn) {
   timeline.begin_file({"later", 500 * s, 515 * s, 30 * s}, 30 * s);
   GstSegment demuxed;
   gst_segment_init(&demuxed, GST_FORMAT_TIME);
-  EXPECT_EQ(timeline.place(demuxed).base, 9 * s);
+  EXPECT_EQ(timeline.place(demuxed)->base, 9 * s);
   const GstSegment tail = *timeline.tail();
   EXPECT_EQ(std::tuple(tail.start, tail.duration, tail.base), std::tuple(45 * s, 15 * s, 33 * s / 2));
 }
