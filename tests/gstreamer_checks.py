@@ -142,6 +142,13 @@ def heard(name, *kinds):
         bends = [abs(before - 2 * sample + after) for before, sample, after in zip(samples, samples[1:], samples[2:])]
         assert max(bends) < 500, (max(bends), bends.index(max(bends)) / RATE)
 
+        player.sound.clear()
+        assert player.seek(500 * MS, 3000 * MS)
+        eventually(lambda: player.sound, 20)
+        player.pipeline.get_state(20 * Gst.SECOND)
+        assert player.seek(None, 4500 * MS)
+        player.play()
+        tone(4)
         assert not (messages := player.messages()), messages
 
 

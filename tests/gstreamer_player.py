@@ -107,10 +107,10 @@ class Player:
         return self
 
     def seek(self, start, stop=None, on_top=False):
-        """Returns its number, once it is accepted. A sink that flushes passes none on: one on top of another goes to
-        the element."""
-        event = Gst.Event.new_seek(1, Gst.Format.TIME, Gst.SeekFlags.FLUSH, Gst.SeekType.SET, start,
-                                   Gst.SeekType.NONE if stop is None else Gst.SeekType.SET, stop or -1)
+        """Returns its number, once it is accepted. Without a start it moves the stop only. A sink that flushes passes
+        none on: one on top of another goes to the element."""
+        ends = [(Gst.SeekType.NONE, -1) if time is None else (Gst.SeekType.SET, time) for time in (start, stop)]
+        event = Gst.Event.new_seek(1, Gst.Format.TIME, Gst.SeekFlags.FLUSH, *ends[0], *ends[1])
         number = event.get_seqnum()
         return number if (self.source if on_top else self.pipeline).send_event(event) else None
 

@@ -21,7 +21,6 @@ struct SegmentData {
   base::FileDescriptor file;
 
   Time stream_stop() const { return stream_time + minus(stop, start); }
-  bool covers(Time time) const { return stream_time <= time && time <= stream_stop(); }
 };
 
 // A track asks for its first segment that ends after `start`; in a group that may lie in a later recording.

@@ -18,6 +18,8 @@ void Timeline::move_stop(Time stop, Time utc_stop) {
   if (!seek_) seek_.emplace();
   seek_->stop = stop;
   seek_->utc_stop = utc_stop;
+  output_.stop = stop_stamp();
+  stop_moved_ = holds_;
 }
 
 void Timeline::begin_file(const SegmentData& file, Time base) {
@@ -53,6 +55,7 @@ const GstSegment* Timeline::place(const GstSegment& demuxed) {
   output_.position = output_.start;
   output_.duration = end() == no_time ? no_time : minus(end(), output_.start);
   played_ = holds_ = true;
+  stop_moved_ = false;
   return &output_;
 }
 

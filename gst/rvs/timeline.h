@@ -41,6 +41,8 @@ class Timeline {
 
   // Takes the demuxer's segment. Returns the one that goes out in its place; null where the last one still holds.
   const GstSegment* place(const GstSegment& demuxed);
+  // The segment that went out, once more after its stop has moved.
+  const GstSegment* take_update() { return std::exchange(stop_moved_, false) ? &output_ : nullptr; }
 
   // A time stamp of the demuxer's as it goes out.
   Time stamp(Time demuxed) const { return demuxed == no_time ? no_time : demuxed + shift_; }
@@ -74,10 +76,11 @@ class Timeline {
   std::optional<SeekData> seek_;
   Time start_position_ = 0, base_ = 0, file_stop_ = 0;
   std::string recording_id_;
-  bool played_ = false;    // anything since the seek
-  bool holds_ = false;     // the segment that went out, for this file too
-  bool goes_on_ = false;   // until this file's first buffer
-  bool trimming_ = false;  // until the first buffer at or after the seek's start
+  bool played_ = false;      // anything since the seek
+  bool holds_ = false;       // the segment that went out, for this file too
+  bool goes_on_ = false;     // until this file's first buffer
+  bool stop_moved_ = false;  // since the segment went out
+  bool trimming_ = false;    // until the first buffer at or after the seek's start
   Time first_key_frame_ = no_time;
   Time demuxed_start_ = 0, shift_ = 0;
   GstSegment output_{};

@@ -194,13 +194,13 @@ void Track::seek_demuxer() {
   else if (seek.accurate)
     flags |= GST_SEEK_FLAG_ACCURATE;
   // A segment that begins after the target is played from its start.
-  const Time base = base_of(segment_), start = minus(seek.start, base);
-  const Time stop = segment_.covers(seek.stop) ? std::max(seek.stop - base, start) : no_time;
+  const Time start = minus(seek.start, base_of(segment_));
+  // It gets no stop, which may yet be moved.
   GstEvent* const event = gst_event_new_seek(seek.rate, GST_FORMAT_TIME, GstSeekFlags(flags), GST_SEEK_TYPE_SET, start,
-                                             stop == no_time ? GST_SEEK_TYPE_NONE : GST_SEEK_TYPE_SET, stop);
+                                             GST_SEEK_TYPE_NONE, no_time);
   GstElement* const demuxer = streams_[0]->demuxer();
   log_info("seek on {}:{} start={} stop={} flags={} {}", GST_OBJECT_NAME(demuxer), GST_OBJECT_NAME(demuxer_pad_),
-           time_text(start), time_text(stop), flags, is_cmaf() ? "cmaf" : "");
+           time_text(start), time_text(no_time), flags, is_cmaf() ? "cmaf" : "");
   set_state(State::SeekSent);
   if (!gst_pad_send_event(demuxer_pad_, with_seqnum(event, seek.seqnum)))
     post(bin_.get(), resource_failure(GST_RESOURCE_ERROR_FAILED, "seek in demuxer failed to send seek event"));

@@ -83,6 +83,12 @@ GstPadProbeReturn Track::on_buffer(GstPad* pad, GstPadProbeInfo* info, std::uniq
   GST_BUFFER_PTS(buffer) = timeline_.stamp(GST_BUFFER_PTS(buffer));
   GST_BUFFER_DTS(buffer) = timeline_.stamp(GST_BUFFER_DTS(buffer));
   if (timeline_.take_continuation()) GST_BUFFER_FLAG_UNSET(buffer, GST_BUFFER_FLAG_DISCONT);
+  if (const GstSegment* const update = timeline_.take_update()) {
+    GstEvent* const event = with_seqnum(gst_event_new_segment(update), seqnum());
+    lock.unlock();
+    gst_pad_push_event(pad_.get(), event);
+    lock.lock();
+  }
   switch (timeline_.judge(GST_BUFFER_PTS(buffer), GST_BUFFER_DTS(buffer),
                           !GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_DELTA_UNIT))) {
     case Timeline::Verdict::Pass:
