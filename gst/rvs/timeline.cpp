@@ -18,7 +18,7 @@ void Timeline::move_stop(Time stop, Time utc_stop) {
   if (!seek_) seek_.emplace();
   seek_->stop = stop;
   seek_->utc_stop = utc_stop;
-  output_.stop = stop_stamp();
+  output_.stop = std::max(stop, output_.start);
   stop_moved_ = holds_;
 }
 
@@ -35,25 +35,18 @@ Time Timeline::running(Time stream_time) const {
 }
 
 const GstSegment* Timeline::place(const GstSegment& demuxed) {
-  const Time time = demuxed.time + base_;
   demuxed_start_ = demuxed.start;
-  // It may be less than 0, and wrap; so does the sum with a time stamp.
-  shift_ = holds_ ? output_.start - output_.time + time - demuxed.start : 0;
+  time_ = demuxed.time + base_;
   if (holds_) return nullptr;
 
+  const Time start = seek_ && seek_->accurate ? std::max(time_, start_position_) : time_;
+  start_position_ = std::min(start_position_, start);
   output_ = demuxed;
-  output_.time = time;
-  if (output_.time < start_position_ && seek_ && seek_->accurate) {
-    output_.start += start_position_ - output_.time;
-    output_.time = start_position_;
-  } else if (output_.time < start_position_) {
-    start_position_ = output_.time;
-  }
-  output_.stop = stop_stamp();
+  output_.start = output_.time = output_.position = start;
+  output_.stop = std::max(stop(), start);
   output_.rate = rate();
-  output_.base = running(output_.time);
-  output_.position = output_.start;
-  output_.duration = end() == no_time ? no_time : minus(end(), output_.start);
+  output_.base = running(start);
+  output_.duration = end() == no_time ? no_time : minus(end(), start);
   played_ = holds_ = true;
   stop_moved_ = false;
   return &output_;
@@ -65,7 +58,7 @@ Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
     // Frames that are shown before the stop may be stored behind one that is shown after it.
     constexpr Time reordering = 200 * GST_MSECOND;
     const Time decoded = !video_ || key_frame ? pts : dts != no_time ? dts : minus(pts, reordering);
-    if (decoded >= stop_stamp()) return Verdict::BeyondStop;
+    if (decoded >= stop()) return Verdict::BeyondStop;
   }
   if (!trimming_) return Verdict::Pass;
 

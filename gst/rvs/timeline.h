@@ -1,5 +1,6 @@
 // Places one track's segment files, each with times of its own, on the stream's timeline, and cuts them to a seek.
-// Downstream gets one segment for as long as no sound is missing: at a new one decoders and resamplers begin anew.
+// Downstream gets one segment for as long as nothing is missing: at a new one decoders and resamplers begin anew. What
+// goes out is stamped with its stream time, since players compare the time stamps of a recording's tracks.
 // It only computes; its track guards it.
 #pragma once
 
@@ -45,7 +46,7 @@ class Timeline {
   const GstSegment* take_update() { return std::exchange(stop_moved_, false) ? &output_ : nullptr; }
 
   // A time stamp of the demuxer's as it goes out.
-  Time stamp(Time demuxed) const { return demuxed == no_time ? no_time : demuxed + shift_; }
+  Time stamp(Time demuxed) const { return demuxed == no_time ? no_time : minus(demuxed + time_, demuxed_start_); }
   // Of a file's first buffer: it goes on where the last file ended.
   bool take_continuation() { return std::exchange(goes_on_, false); }
 
@@ -69,7 +70,6 @@ class Timeline {
   double rate() const { return seek_ ? seek_->rate : 1; }
   Time running(Time stream_time) const;
   Time end() const { return stop() != no_time ? stop() : duration_; }
-  Time stop_stamp() const { return stop() == no_time ? no_time : output_.start + minus(stop(), output_.time); }
 
   Time duration_;
   bool video_;
@@ -82,7 +82,7 @@ class Timeline {
   bool stop_moved_ = false;  // since the segment went out
   bool trimming_ = false;    // until the first buffer at or after the seek's start
   Time first_key_frame_ = no_time;
-  Time demuxed_start_ = 0, shift_ = 0;
+  Time demuxed_start_ = 0, time_ = 0;  // of the demuxer's segment, and in the stream
   GstSegment output_{};
 };
 

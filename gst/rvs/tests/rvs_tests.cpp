@@ -59,19 +59,20 @@ TEST_F(Rvs, OneSegmentHoldsWhileNothingIsMissing) {
     const char* recording;
     Time start, stop, stream_time;
     bool new_segment;
-    Time first_stamp;
-  } files[]{{"a", 100 * s, 102 * s, 0, true, 0},
-            {"a", 102 * s, 104 * s, 2 * s, false, 2 * s},
-            {"a", 106 * s, 107 * s, 6 * s, true, 0},  // behind a lost file
-            {"b", 200 * s, 202 * s, 7 * s, true, 0},
-            {"b", 202 * s, 204 * s, 9 * s, false, 2 * s}};
+  } files[]{{"a", 100 * s, 102 * s, 0, true},
+            {"a", 102 * s, 104 * s, 2 * s, false},
+            {"a", 106 * s, 107 * s, 6 * s, true},  // behind a lost file
+            {"b", 200 * s, 202 * s, 7 * s, true},
+            {"b", 202 * s, 204 * s, 9 * s, false}};
   Timeline timeline(60 * s, false);
   GstSegment demuxed;
   gst_segment_init(&demuxed, GST_FORMAT_TIME);
   for (const auto& file : files) {
     timeline.begin_file({file.recording, file.start, file.stop, file.stream_time}, file.stream_time);
-    EXPECT_EQ(timeline.place(demuxed) != nullptr, file.new_segment) << file.start / s;
-    EXPECT_EQ(timeline.stamp(0), file.first_stamp) << file.start / s;
+    const GstSegment* const segment = timeline.place(demuxed);
+    EXPECT_EQ(segment != nullptr, file.new_segment) << file.start / s;
+    EXPECT_EQ(segment ? segment->start : file.stream_time, file.stream_time) << file.start / s;
+    EXPECT_EQ(timeline.stamp(0), file.stream_time) << file.start / s;
     EXPECT_EQ(timeline.take_continuation(), !file.new_segment) << file.start / s;
   }
 }
