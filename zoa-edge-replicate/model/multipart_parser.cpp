@@ -3,6 +3,7 @@
 #include <libsoup/soup.h>
 #include <utility>
 
+#include "base/text.h"
 #include "glib_support/handles.h"
 #include "glib_support/log.h"
 
@@ -16,6 +17,17 @@ constexpr std::size_t room_for_part_headers = 10000;
 constexpr std::string_view line_end = "\r\n";
 constexpr std::string_view headers_end = "\r\n\r\n";
 constexpr std::string_view field_name = "file";
+
+// The value of that header among those of a part, which end with an empty line. A line that begins with white space
+// belongs to the one before.
+std::string_view find_disposition(std::string_view headers) {
+  constexpr std::string_view name = "\r\ncontent-disposition:";
+  const std::size_t begin = base::lower_case(headers).find(name);
+  if (begin == headers.npos) return {};
+  std::size_t end = headers.find(line_end, begin + name.size());
+  while (headers[end + 2] == ' ' || headers[end + 2] == '\t') end = headers.find(line_end, end + 2);
+  return headers.substr(begin + name.size(), end - begin - name.size());
+}
 
 }  // namespace
 
@@ -46,23 +58,16 @@ bool MultipartParser::read_part_headers() {
     log_warning("Invalid content no end of part header.");
     return false;
   }
-  const std::string_view block = take(end + headers_end.size());
-  const base::Owned<SoupMessageHeaders, soup_message_headers_free> headers(
-      soup_message_headers_new(SOUP_MESSAGE_HEADERS_MULTIPART));
-  if (!soup_headers_parse(block.data(), static_cast<int>(block.size()), headers.get())) {
-    log_warning("Failed to parse part headers.");
-    return false;
-  }
-  Text disposition;
-  HashTable parameters;
-  if (!soup_message_headers_get_content_disposition(headers.get(), base::out(disposition), base::out(parameters))) {
+  std::string_view disposition = find_disposition(take(end + headers_end.size()));
+  if (disposition.empty()) {
     log_warning("Failed to get content-disposition.");
     return false;
   }
-  if (std::string_view(disposition.get()) != "form-data") {
-    log_warning("Invalid content-disposition: {}", disposition.get());
+  if (const auto type = base::trimmed(base::take_until(';', disposition)); type != "form-data") {
+    log_warning("Invalid content-disposition: {}", type);
     return false;
   }
+  const HashTable parameters(soup_header_parse_semi_param_list(std::string(disposition).c_str()));
   const auto* name = static_cast<const char*>(g_hash_table_lookup(parameters.get(), "name"));
   if (!name || name != field_name) {
     log_warning("Unexpected parameter. Got {}, expected {}.", name ? name : "(null)", field_name);

@@ -54,6 +54,21 @@ TEST(MultipartParser, RefusesAllButOneFileField) {
   }
 }
 
+TEST(MultipartParser, ReadsAnyDispositionOfAFormsField) {
+  const std::pair<std::string, State> dispositions[] = {
+      {"form-data; name=\"file\"; filename", State::Complete},  // no value
+      {"form-data;\r\n name=file;\r\n\tfilename*=UTF-8''a", State::Complete},
+      {"form-data; name", State::Error},
+      {"form-data", State::Error},
+      {"attachment; name=\"file\"", State::Error},
+      {"", State::Error},
+  };
+  for (const auto& [disposition, state] : dispositions) {
+    const std::string body = "--edge\r\nA: b\r\ncontent-disposition: " + disposition + "\r\n\r\na" + end;
+    EXPECT_EQ(parse(body, body.size()).first, state) << disposition;
+  }
+}
+
 TEST(MemberAddress, IsAHostAndAPortAndNoMore) {
   for (const char* address : {"10.0.0.5", "10.0.0.5:8443", "speaker-2.local", "[fd00::5]", "[fd00::5]:443"}) {
     EXPECT_EQ(url_authority(address), address);
