@@ -1,5 +1,6 @@
 """What tests of the replication service share: a device as its installer sees it, through its web server."""
 
+import contextlib
 import hashlib
 import io
 import os
@@ -13,6 +14,7 @@ from store import sound
 import sample
 
 PREFIX = '/quirn/zoa-edge-replicate'
+SOCKET = 'zoa-edge-replicate/httpproxy'
 UNIT = 'zoa-edge-replicate.service'
 BOOT_REVERT = 'zoa-edge-replicate-revert.service'
 PROGRAMS = [BOOT_REVERT, 'zoa-edge-replicate.socket', 'sitewright.service', 'trackvault.service', 'cuecaster.service',
@@ -49,6 +51,15 @@ class Device(Site):
 
     def request(self, method, path, body=None, headers=()):
         return self.http('web', method, PREFIX + path, body, headers, timeout=PATIENCE)
+
+    def reply_to(self, request):
+        """All that comes back for these bytes on the service's own socket."""
+        reply = b''
+        with self.connect(SOCKET) as client, contextlib.suppress(ConnectionResetError):  # with a part left unread
+            client.sendall(request)
+            while piece := client.recv(65536):
+                reply += piece
+        return reply
 
     def status(self, part):
         return self.request('GET', '/status').json()[part]

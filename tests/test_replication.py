@@ -1,12 +1,13 @@
 """Export and import with the real services, through the web server."""
 
 import concurrent.futures
+import contextlib
 import io
 import tarfile
 import unittest
 
 from harness import Failed, eventually, main
-from replication import ACCOUNTS, BOOT_REVERT, FORM, PREFIX, UNIT, Device, form, unfinished, unpacked
+from replication import ACCOUNTS, BOOT_REVERT, FORM, PREFIX, SOCKET, UNIT, Device, form, unfinished, unpacked
 
 import sample
 from center import Center
@@ -192,11 +193,47 @@ class Replication(unittest.TestCase):
                          b'{"exportImport": {"currentState": {"type": "idle"}, "acknowledgeableResult": '
                          b'{"type": "noResult"}}, "changeLeader": {"type": "idle"}}')
 
+    def test_a_connection_gets_its_own_reply_and_no_more(self):
+        device = self.device()
+        status = device.request('GET', '/status').body
+        reply = device.reply_to(b'GET /status HTTP/1.1\r\nHost: device\r\nRange: bytes=5-60000\r\n\r\n')
+        self.assertTrue(reply.endswith(b'\r\n\r\n' + status), reply)
+
+        second = b'GET /status HTTP/1.1\r\nHost: device\r\n\r\n'
+        length, chunked = f'Content-Length: {len(second)}\r\n', 'Transfer-Encoding: chunked\r\n'
+        for request in (f'GET /status HTTP/1.1\r\n{length}Content-Length: 0\r\n\r\n',
+                        f'GET /status HTTP/1.1\r\n{length}{chunked}\r\n0\r\n\r\n',
+                        f'GET /status HTTP/1.1\r\n{chunked}\r\n0\r\nTrailer: x\r\n',
+                        f'PUT /restore/start HTTP/1.1\r\n{length}Expect: 100-continue\r\n\r\n',
+                        'GET /status HTTP/1.1\r\n\r\n'):
+            reply = device.reply_to(request.replace('\r\n', '\r\nHost: device\r\n', 1).encode() + second)
+            self.assertEqual(reply.count(b'HTTP/1.1 '), 1, request)
+
+    def test_idle_clients_lock_nobody_out(self):
+        device = self.device()
+        status = device.request('GET', '/status').body
+        pid = device.state(UNIT)['pid']
+        with contextlib.ExitStack() as idle:
+            def connect(number):
+                client = idle.enter_context(device.connect(SOCKET))
+                client.sendall(b'POST /status HTTP/1.1\r\nContent-Length: 9\r\n\r\n' * (number % 2))
+            device.run('prlimit', f'--pid={pid}', '--nofile=200')
+            for number in range(400):
+                connect(number)
+                if number % 20 == 0:
+                    self.assertEqual(device.request('GET', '/status').body, status)
+            idle.close()
+            device.run('prlimit', f'--pid={pid}', '--nofile=40')
+            for number in range(80):
+                connect(number)
+        self.assertEqual(device.request('GET', '/status').body, status)
+        self.assertEqual(device.state(UNIT)['pid'], pid)
+
     def test_a_restore_whose_client_leaves_can_be_reverted(self):
         device = self.device()
         self.assertEqual(device.request('POST', '/services/stop').status, 200)
         before = {name: digest for name, digest in device.files().items() if 'transactions' not in name}
-        with device.connect('zoa-edge-replicate/httpproxy') as client:
+        with device.connect(SOCKET) as client:
             client.sendall(unfinished('PUT', '/restore/start', self.archive[:9000]))
             eventually(lambda: (device.directory / 'vereviz/trackvault/storage_stash').exists(), 60)
         eventually(lambda: device.request('POST', '/restore/revert').status == 200, 60)

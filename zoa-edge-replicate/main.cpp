@@ -43,7 +43,7 @@ void serve(device::PlatformMqtt& center) {
   const Source sources[] = {every(watchdog_period, [] { sd_notify(0, "WATCHDOG=1"); }), on_unix_signal(SIGINT, quit),
                             on_unix_signal(SIGTERM, quit)};
   server::HttpServer server(center);
-  if (!server.listen(socket.get())) log_fatal("Could not start http server.");
+  server.listen(socket.get());
   g_main_loop_run(loop.get());
   log_info("Main loop stopped.");
 }

@@ -11,13 +11,9 @@ namespace zoa_edge_replicate::server {
 
 using namespace glib_support;
 
-Exchange::Exchange(SoupMessage* message, SoupServer* server, SoupClientContext* client, std::string path,
-                   std::function<void()> ended)
-    : message_(share(message)),
-      server_(server),
-      socket_(share(soup_client_context_get_gsocket(client))),
-      path_(std::move(path)),
-      ended_(std::move(ended)) {
+Exchange::Exchange(SoupMessage* message, SoupServer* server, Object<GSocket> socket, std::function<void()> ended)
+    : message_(share(message)), server_(server), socket_(std::move(socket)), ended_(std::move(ended)) {
+  soup_message_body_set_accumulate(message->request_body, false);
   const auto on = [&](const char* signal, auto handler) {
     connections_.push_back(
         glib_support::connect<void(SoupMessage*)>(message, signal, [handler](SoupMessage*) { handler(); }));
@@ -48,7 +44,7 @@ void Exchange::pause() {
 
 void Exchange::resume() {
   // The library would answer a whole request by itself, with 500.
-  if (is_finished_ || (has_whole_body_ && !is_answered_)) return;
+  if (is_finished_ || (has_whole_body_ && !is_answered())) return;
   is_paused_ = false;
   soup_server_unpause_message(server_, message_.get());
 }
@@ -59,8 +55,7 @@ bool Exchange::has_hung_up() const {
 
 void Exchange::answer(unsigned status) {
   listener_ = {};
-  is_answered_ = true;
-  soup_message_set_status(message_.get(), status);
+  set_status(status);
   if (is_paused_) resume();
 }
 
@@ -80,8 +75,7 @@ void Exchange::begin_download(const char* content_type, std::string_view file_na
                                fmt::format("attachment; filename=\"{}\"", file_name).c_str());
   soup_message_headers_set_content_length(headers, static_cast<goffset>(length));
   soup_message_body_set_accumulate(message_->response_body, false);
-  soup_message_set_status(message_.get(), SOUP_STATUS_OK);
-  is_answered_ = true;
+  set_status(SOUP_STATUS_OK);
 }
 
 // The library pauses the message by itself whenever it has written all that it has.
@@ -94,8 +88,10 @@ void Exchange::write_piece(std::string_view piece) {
 void Exchange::close_connection() {
   if (is_finished_) return;
   ErrorOut error;
-  if (!g_socket_shutdown(socket_.get(), true, true, error)) log_warning("Failed to close socket: {}", error.message());
-  is_answered_ = true;
+  if (!g_socket_shutdown(socket_.get(), true, true, error)) {
+    log_warning("Failed to close socket: {}", error.message());
+  }
+  if (!is_answered()) set_status(SOUP_STATUS_INTERNAL_SERVER_ERROR);
   soup_message_body_complete(message_->response_body);
   resume();
 }
@@ -116,7 +112,7 @@ void Exchange::on_chunk(std::string_view chunk) {
 
 void Exchange::on_body() {
   has_whole_body_ = true;
-  if (!is_answered_) pause();
+  if (!is_answered()) pause();
   notify(listener_.got_body);
 }
 
@@ -125,6 +121,11 @@ void Exchange::on_finished() {
   is_finished_ = true;
   notify(std::exchange(listener_, {}).finished);
   ended_();
+}
+
+void Exchange::set_status(unsigned status) {
+  soup_message_headers_replace(message_->response_headers, "Connection", "close");
+  soup_message_set_status(message_.get(), status);
 }
 
 void Exchange::notify(std::function<void()> function) {

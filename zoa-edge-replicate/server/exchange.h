@@ -26,12 +26,11 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     std::function<void()> finished;     // the reply is out, or the client is gone
   };
 
-  // When the request's headers are there. `ended` is the server's, and is called after the listener's `finished`.
-  Exchange(SoupMessage* message, SoupServer* server, SoupClientContext* client, std::string path,
-           std::function<void()> ended);
+  // Before the library has read any of it. `ended` is the server's, and is called after the listener's `finished`.
+  Exchange(SoupMessage* message, SoupServer* server, glib_support::Object<GSocket> socket, std::function<void()> ended);
 
   std::string_view method() const { return message_->method; }
-  const std::string& path() const { return path_; }
+  const char* path() const { return soup_message_get_uri(message_.get())->path; }
   std::optional<std::string> query(const char* name) const;
   SoupMessageHeaders* request_headers() const { return message_->request_headers; }
 
@@ -63,17 +62,17 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
   void on_body();
   void on_finished();
   void notify(std::function<void()> function);
+  void set_status(unsigned status);
+  bool is_answered() const { return message_->status_code != SOUP_STATUS_NONE; }
 
   const glib_support::Object<SoupMessage> message_;
   SoupServer* const server_;
   const glib_support::Object<GSocket> socket_;
-  const std::string path_;
   const std::function<void()> ended_;
   Listener listener_;
   std::size_t bytes_since_pause_ = 0;
   bool is_paused_ = false;
   bool has_whole_body_ = false;
-  bool is_answered_ = false;
   bool is_finished_ = false;
   std::vector<glib_support::SignalConnection> connections_;
 };

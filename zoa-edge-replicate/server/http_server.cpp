@@ -4,6 +4,7 @@
 
 #include "glib_support/log.h"
 #include "zoa-edge-replicate/server/change_leader_routes.h"
+#include "zoa-edge-replicate/server/request_stream.h"
 
 namespace zoa_edge_replicate::server {
 
@@ -13,6 +14,7 @@ using device::ServiceAction;
 namespace {
 
 constexpr std::size_t largest_body = 64 << 10;  // of a request that is not an upload
+constexpr std::size_t most_exchanges = 64;
 constexpr std::string_view restore_upload = "/restore/start";
 constexpr std::string_view import_upload = "/import/dezuConfiguration";
 constexpr std::string_view export_prefix = "/export";
@@ -64,33 +66,50 @@ const HttpServer::Route HttpServer::routes[] = {
 
 HttpServer::HttpServer(device::PlatformMqtt& center)
     : server_(soup_server_new("server-header", "zoa-edge-replicate", nullptr)), change_leader_(manager_, center) {
-  // For every request, also one that the library refuses by itself: it would hold any body in memory.
-  request_started_ = glib_support::connect<void(SoupServer*, SoupMessage*, SoupClientContext*)>(
-      server_.get(), "request-started", [](SoupServer*, SoupMessage* message, SoupClientContext*) {
-        soup_message_body_set_accumulate(message->request_body, false);
-      });
-  const auto take = [](SoupServer*, SoupMessage* message, const char* path, GHashTable*, SoupClientContext* client,
-                       void* self) noexcept { static_cast<HttpServer*>(self)->take_request(message, path, client); };
+  const auto take = [](SoupServer*, SoupMessage*, const char*, GHashTable*, SoupClientContext*, void* self) noexcept {
+    static_cast<HttpServer*>(self)->take_request();
+  };
   soup_server_add_early_handler(server_.get(), "/", take, this, nullptr);
 }
 
 HttpServer::~HttpServer() {
-  for (const auto& [message, exchange] : exchanges_) exchange->abandon();
+  for (const SharedExchange& exchange : exchanges_) exchange->abandon();
   soup_server_disconnect(server_.get());
 }
 
-bool HttpServer::listen(GSocket* socket) {
-  ErrorOut error;
-  if (soup_server_listen_socket(server_.get(), socket, SoupServerListenOptions{}, error)) return true;
-  log_error("Failed to listen for HTTP on socket: {}", error.message());
-  return false;
+void HttpServer::listen(GSocket* door) {
+  gate_.emplace(door, [this](Object<GSocket> socket, std::string request) {
+    take_connection(std::move(socket), std::move(request));
+  });
 }
 
-void HttpServer::take_request(SoupMessage* message, const char* path, SoupClientContext* client) {
-  const auto ended = [this, message] { exchanges_.erase(message); };
-  const auto exchange = std::make_shared<Exchange>(message, server_.get(), client, path, ended);
-  exchanges_[message] = exchange;
-  is_routed_early(path) ? route_request(exchange) : collect_body_and_route(*exchange);
+// One request for each connection: whatever else the client sends is nobody's. Within the last call the library begins
+// a message, reads its head and has it routed.
+void HttpServer::take_connection(Object<GSocket> socket, std::string request) {
+  make_room();
+  const auto stream = make_request_stream(socket.get(), std::move(request));
+  const auto started = glib_support::connect<void(SoupServer*, SoupMessage*, SoupClientContext*)>(
+      server_.get(), "request-started", [&](SoupServer*, SoupMessage* message, SoupClientContext*) {
+        const auto place = exchanges_.emplace(exchanges_.end());
+        const auto ended = [this, place] { exchanges_.erase(place); };
+        *place = std::make_shared<Exchange>(message, server_.get(), std::move(socket), ended);
+      });
+  soup_server_accept_iostream(server_.get(), stream.get(), nullptr, nullptr, nullptr);
+}
+
+// An operation holds the exchange that it answers. Any other one waits for its client only.
+void HttpServer::make_room() {
+  if (exchanges_.size() < most_exchanges) return;
+  const auto idle = std::ranges::find_if(exchanges_, [](const auto& exchange) { return exchange.use_count() == 1; });
+  if (idle == exchanges_.end()) return;
+  const SharedExchange oldest = std::move(*idle);
+  exchanges_.erase(idle);
+  oldest->close_connection();
+}
+
+void HttpServer::take_request() {
+  const SharedExchange exchange = exchanges_.back();
+  is_routed_early(exchange->path()) ? route_request(exchange) : collect_body_and_route(*exchange);
 }
 
 void HttpServer::collect_body_and_route(Exchange& exchange) {

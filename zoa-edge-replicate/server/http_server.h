@@ -2,9 +2,11 @@
 // restore, and the change of leader from overlapping. Belongs to the main loop.
 #pragma once
 
-#include <map>
+#include <list>
+#include <optional>
 
 #include "zoa-edge-replicate/server/export.h"
+#include "zoa-edge-replicate/server/gate.h"
 #include "zoa-edge-replicate/server/import.h"
 #include "zoa-edge-replicate/server/service_routes.h"
 
@@ -15,13 +17,15 @@ class HttpServer {
   explicit HttpServer(device::PlatformMqtt& center);
   ~HttpServer();  // waits for the steps that run
 
-  bool listen(GSocket* socket);
+  void listen(GSocket* door);
 
  private:
   struct Route;
   static const Route routes[];
 
-  void take_request(SoupMessage* message, const char* path, SoupClientContext* client);
+  void take_connection(glib_support::Object<GSocket> socket, std::string request);
+  void make_room();
+  void take_request();
   void collect_body_and_route(Exchange& exchange);
   void route_request(const SharedExchange& exchange);
   const char* conflict_for(const Exchange& exchange) const;
@@ -29,8 +33,7 @@ class HttpServer {
   void handle_export_import_acknowledge_result(Exchange& exchange);
 
   const glib_support::Object<SoupServer> server_;
-  glib_support::SignalConnection request_started_;
-  std::map<SoupMessage*, SharedExchange> exchanges_;
+  std::list<SharedExchange> exchanges_;  // the oldest first
   device::ServiceManager manager_;
   ExportImportStatus export_import_;
   change_leader::ChangeLeader change_leader_;
@@ -38,6 +41,7 @@ class HttpServer {
   ServiceRoutes services_{manager_, backup_restore_};
   Export export_{export_import_, manager_, backup_restore_};
   Import import_{export_import_, manager_};
+  std::optional<Gate> gate_;
 };
 
 }  // namespace zoa_edge_replicate::server

@@ -3,6 +3,7 @@
 
 #include "zoa-edge-replicate/model/member_address.h"
 #include "zoa-edge-replicate/model/multipart_parser.h"
+#include "zoa-edge-replicate/model/request_head.h"
 
 namespace zoa_edge_replicate::model {
 namespace {
@@ -66,6 +67,28 @@ TEST(MultipartParser, ReadsAnyDispositionOfAFormsField) {
   for (const auto& [disposition, state] : dispositions) {
     const std::string body = "--edge\r\nA: b\r\ncontent-disposition: " + disposition + "\r\n\r\na" + end;
     EXPECT_EQ(parse(body, body.size()).first, state) << disposition;
+  }
+}
+
+TEST(RequestHead, KeepsWhatTheServiceUses) {
+  const auto admitted = [](std::string head) { return admit_request_head(head + "\r\n\r\n").value_or("refused"); };
+  EXPECT_EQ(
+      admitted("PUT /restore/start?a=b HTTP/1.1\r\nHost: device\r\nRange: bytes=5-60000\r\nexpect: 100-Continue\r\n"
+               "X-Forwarded-For: 10.0.0.5, 10.0.0.9\r\nCONTENT-LENGTH:  9000000000 \r\nCookie: \xff"),
+      "PUT /restore/start?a=b HTTP/1.1\r\nHost: localhost\r\nExpect: 100-Continue\r\n"
+      "X-Forwarded-For: 10.0.0.5, 10.0.0.9\r\nContent-Length: 9000000000\r\n\r\n");
+  EXPECT_EQ(admitted("BREW / HTTP/1.0"), "OTHER / HTTP/1.0\r\nHost: localhost\r\n\r\n");
+
+  for (const char* head : {"", "GET", "GET /status", "GET /status HTTP/2.0", "GET  /status HTTP/1.1",
+                           "GET /\t HTTP/1.1", "GET new-scheme://device/status HTTP/1.1", "GET /\xff HTTP/1.1"}) {
+    EXPECT_EQ(admitted(head), "refused") << head;
+  }
+  for (const char* headers :
+       {"Content-Length: 1\r\nContent-Length: 1", "Content-Length: 1\r\nTransfer-Encoding: chunked",
+        "Transfer-Encoding: chunked\r\nTransfer-Encoding: chunked", "Transfer-Encoding: gzip, chunked",
+        "Content-Length: -1", "Content-Length: +1", "Content-Length: 1, 1", "Content-Length:",
+        "Content-Length: 99999999999999999999", "Expect: more", "X-Forwarded-For: a\nContent-Length: 1"}) {
+    EXPECT_EQ(admitted(std::string("POST / HTTP/1.1\r\n") + headers), "refused") << headers;
   }
 }
 
