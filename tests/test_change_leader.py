@@ -1,7 +1,12 @@
 """The leader moves from one device to another, over HTTPS."""
 
+import gzip
+import itertools
 import os
+import socket
+import ssl
 import tempfile
+import threading
 import unittest
 
 from harness import EXTERNAL_BROKER, main
@@ -13,6 +18,37 @@ LEVEL = 3333
 
 # GCC 12's leak check guesses where the thread-local data of a module like GLib's TLS back end lies, and crashes on it.
 os.environ.setdefault('ASAN_OPTIONS', 'intercept_tls_get_addr=0')
+
+
+def reply(status, *headers, body=b''):
+    lines = f'HTTP/1.1 {status}', *headers, f'Content-Length: {len(body)}', 'Connection: close'
+    return [''.join(f'{line}\r\n' for line in lines).encode() + b'\r\n' + body]
+
+
+class OddLeader:
+    """A member of the site that answers whatever it is asked with the next of its replies, each an iterable of pieces,
+    and then with 500."""
+
+    def __init__(self, https, folder):
+        self.https, self.replies, self.requests = https, iter(()), []
+        certificate = os.path.join(folder, 'odd.pem')
+        with open(certificate, 'w') as file:
+            file.write(https['certificate'] + https['key'])
+        self._tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        self._tls.load_cert_chain(certificate)
+        host, port = https['address'].split(':')
+        self._door = socket.create_server((host, int(port)))
+        threading.Thread(target=self._run, daemon=True).start()
+
+    def _run(self):
+        while True:
+            try:
+                with self._tls.wrap_socket(self._door.accept()[0], server_side=True) as client:
+                    self.requests.append(client.recv(65536))
+                    for piece in next(self.replies, reply('500 No')):
+                        client.sendall(piece)
+            except OSError:  # it had enough
+                pass
 
 
 class ChangeLeader(unittest.TestCase):
@@ -88,6 +124,38 @@ class ChangeLeader(unittest.TestCase):
         authority = Authority(self.enterContext(tempfile.TemporaryDirectory()))
         stranger = self.enterContext(Device(https=authority.admit(), programs=[]))
         self.assertEqual(self.old.change_leader('start', stranger)['error'], 'TLSFailure')
+
+
+class OddReplies(unittest.TestCase):
+    def test_none_ends_the_old_leader_or_fills_its_memory(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        authority = Authority(folder)
+        programs = ['zoa-edge-replicate.socket', 'sitewright.service']
+        old = self.enterContext(Device(https=authority.admit(), programs=programs))
+        new = OddLeader(authority.admit(), folder)
+        old.request('GET', '/status')
+        pid = old.state(UNIT)['pid']
+
+        def challenge(parameters):
+            return reply('401 No', f'WWW-Authenticate: Digest {parameters}')
+        sound = challenge('realm="r", nonce="n", algorithm=MD5-sess')
+        packed = reply('200 OK', 'Content-Encoding: gzip', body=gzip.compress(bytes(2 << 20)))
+        long = itertools.chain([b'HTTP/1.1 200 OK\r\n\r\n'], itertools.repeat(bytes(1 << 20), 100))
+        interim = itertools.repeat(b'HTTP/1.1 102 Wait\r\n\r\n', 100000)
+        # The last line of each is what the revert gets.
+        for error, *replies in (('Unauthorized', challenge('realm="r"'),
+                                 challenge('nonce="n"')),
+                                ('Unauthorized', sound, reply('401 No'),
+                                 sound, challenge('realm="r", algorithm=MD5-sess, stale=true')),
+                                ('UnknownError', packed, reply('500 No'),
+                                 long, interim)):
+            new.replies = iter(replies)
+            self.assertEqual(old.change_leader('start', new)['error'], error)
+            old.change_leader('revert')
+            self.assertEqual((old.state(UNIT)['pid'], next(new.replies, None)), (pid, None))
+        self.assertTrue(any(b'\r\nAuthorization: Digest username="admin"' in request for request in new.requests))
+        self.assertTrue(any(request.startswith(b'PUT ') for request in new.requests), 'The packed reply was unpacked.')
+        self.assertTrue(next(long, None) and next(interim, None), 'It never had enough.')
 
 
 if __name__ == '__main__':

@@ -8,6 +8,7 @@
 #include "base/at_end.h"
 #include "glib_support/error.h"
 #include "glib_support/log.h"
+#include "zoa-edge-replicate/device/sound_digest.h"
 #include "zoa-edge-replicate/model/member_address.h"
 
 namespace zoa_edge_replicate::device {
@@ -19,6 +20,8 @@ namespace {
 
 constexpr const char* service_prefix = "/quirn/zoa-edge-replicate";
 constexpr unsigned timeout_seconds = 60;
+constexpr std::size_t largest_reply = 1 << 20;
+constexpr int most_interim_replies = 8;
 
 // The set holds this device's own certificate and the CA's.
 std::optional<std::string> find_ca_file_in(const std::string& folder) {
@@ -63,8 +66,13 @@ Object<GTlsDatabase> load_site_ca() {
 
 // Both are set even when null: else the session trusts the system's CAs and looks for a desktop's proxy settings.
 SoupSession* make_session() {
-  return soup_session_new_with_options("ssl-strict", TRUE, "tls-database", load_site_ca().get(), "proxy-resolver",
-                                       nullptr, "timeout", timeout_seconds, nullptr);
+  SoupSession* const session =
+      soup_session_new_with_options("ssl-strict", TRUE, "tls-database", load_site_ca().get(), "proxy-resolver", nullptr,
+                                    "timeout", timeout_seconds, nullptr);
+  soup_session_remove_feature_by_type(session, SOUP_TYPE_CONTENT_DECODER);  // a packed reply has no bounds
+  soup_session_remove_feature_by_type(session, SOUP_TYPE_AUTH_DIGEST);
+  soup_session_add_feature_by_type(session, sound_digest_type());
+  return session;
 }
 
 ErrorReason reason_for(unsigned status) {
@@ -100,8 +108,7 @@ model::Outcome MemberClient::post(const std::string& path) {
 jansson_support::Json MemberClient::get(const std::string& device_path) {
   const auto request = make_request(SOUP_METHOD_GET, device_path);
   if (!request || !send(request.get())) return nullptr;
-  const SoupMessageBody& body = *request->response_body;
-  return jansson_support::parse({body.data, static_cast<std::size_t>(body.length)}).value_or(nullptr);
+  return jansson_support::parse(reply_).value_or(nullptr);
 }
 
 Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
@@ -114,6 +121,21 @@ Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
 }
 
 model::Outcome MemberClient::send(SoupMessage* request) {
+  soup_message_body_set_accumulate(request->response_body, false);
+  int interim_replies = 0;
+  const auto count = [&](SoupMessage*) {
+    if (++interim_replies > most_interim_replies) cancel(request);
+  };
+  const auto begin_reply = [this](SoupMessage*) { reply_.clear(); };
+  const auto add_to_reply = [&](SoupMessage*, SoupBuffer* chunk) {
+    if (reply_.size() + chunk->length > largest_reply) return cancel(request);
+    reply_.append(chunk->data, chunk->length);
+  };
+  const SignalConnection connections[] = {
+      glib_support::connect<void(SoupMessage*)>(request, "got-informational", count),
+      glib_support::connect<void(SoupMessage*)>(request, "got-headers", begin_reply),
+      glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", add_to_reply),
+  };
   const unsigned status = soup_session_send_message(session_.get(), request);
   if (SOUP_STATUS_IS_SUCCESSFUL(status)) return {};
   log_warning("{} {} ended with status {}.", request->method, soup_message_get_uri(request)->path, status);

@@ -42,6 +42,7 @@ class MemberClient {
   const glib_support::Object<SoupSession> session_;
   glib_support::Object<SoupAuth> answered_challenge_;
   glib_support::SignalConnection challenged_;
+  std::string reply_;  // the body of the last one
 };
 
 }  // namespace zoa_edge_replicate::device
