@@ -3,9 +3,11 @@
 import concurrent.futures
 import contextlib
 import json
+import os
 import signal
 import sqlite3
 import time
+import unittest
 
 from edge import LEADER, UNIT, EdgeTest, id_of, whole_event
 from harness import LOCAL_BROKER, eventually, main
@@ -177,6 +179,27 @@ class BadDays(EdgeTest):
         self.assertEqual(self.leader.held(), 1)
         self.leader.release()
         eventually(lambda: self.read('audioSessions'))
+
+    @unittest.skipIf('sanitize' in os.environ.get('SITE_BUILD', ''), 'a sanitizer keeps what is given back')
+    def test_readers_who_wait_for_a_device_hold_no_copy_of_the_site(self):
+        def memory():
+            _, status = self.site.run('cat', f'/proc/{self.site.state(UNIT)["pid"]}/status')
+            return int(status.split('VmRSS:')[1].split()[0]) // 1000
+
+        self.leader.new_site(devices=500)
+        id = self.expect(201, 'POST', 'pagingSources', {'type': 'sipPaging', 'prio': 1, 'options': {
+            'deviceId': id_of('device 1')}})['id']
+        self.read(f'pagingSources/{id}')
+        before = memory()
+        self.leader.fault(how='hold', path='/api/proxy/', count=100)
+        with concurrent.futures.ThreadPoolExecutor(50) as pool:
+            replies = [pool.submit(self.read, f'pagingSources/{id}') for _ in range(50)]
+            eventually(lambda: self.leader.held() == 50)
+            grown = memory() - before
+            self.leader.release()
+        self.assertEqual({reply.result()['id'] for reply in replies}, {id})
+        self.assertLess(grown, 30)
+        self.expect(200, 'DELETE', f'pagingSources/{id}')
 
 
 class Center(EdgeTest):

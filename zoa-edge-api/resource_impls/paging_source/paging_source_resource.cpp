@@ -44,9 +44,11 @@ Task<Reply> PagingSourceResource::change_with(RequestContext& context, const Req
 Task<Reply> PagingSourceResource::get_instance(RequestContext& context, Uuid id) {
   const auto row = get(context.db, id);
   if (!row) co_return passed_on(row);
-  const auto site = context.leader.read_audio_site_data();
+  auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
-  const auto instance = co_await build_instance_by_id(context.leader, *site, *row, false);
+  auto building = build_instance_by_id(context.leader, *site, *row, false);
+  *site = AudioSite({});  // a device that hangs must not keep a copy of it alive for each client that waits
+  const auto instance = co_await std::move(building);
   co_return reply(instance);
 }
 

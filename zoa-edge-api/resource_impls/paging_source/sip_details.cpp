@@ -117,16 +117,21 @@ Task<Result<SipReadProperties>> fetch_sip_details(LeaderClient& leader, Uuid dev
   co_return section;
 }
 
-}  // namespace
-
-Task<Result<PagingSourceReadProperties>> build_instance_by_id(LeaderClient& leader, const AudioSite& site,
-                                                              const Row& row, bool minimal) {
-  auto instance = build_instance(site, row);
+Task<Result<PagingSourceReadProperties>> with_sip_details(LeaderClient& leader,
+                                                          Result<PagingSourceReadProperties> instance, const Row& row,
+                                                          bool minimal) {
   if (!instance || minimal || !kind_of(row.source_type).is.sip) co_return instance;
   auto section = co_await fetch_sip_details(leader, *instance->options.device_id, row);
   if (!section) co_return passed_on(section);
   instance->options.sip = std::make_shared<const SipReadProperties>(std::move(*section));
   co_return instance;
+}
+
+}  // namespace
+
+Task<Result<PagingSourceReadProperties>> build_instance_by_id(LeaderClient& leader, const AudioSite& site,
+                                                              const Row& row, bool minimal) {
+  return with_sip_details(leader, build_instance(site, row), row, minimal);
 }
 
 }  // namespace zoa_edge_api::paging_source

@@ -7,7 +7,8 @@
 
 namespace zoa_edge_api::paging_source {
 
-// The reply for one source. A minimal one has no SIP section, and asks no device.
+// The reply for one source. A minimal one has no SIP section, and asks no device. The site is read before the task is
+// there, and needn't last as long as it.
 Task<Result<PagingSourceReadProperties>> build_instance_by_id(LeaderClient& leader, const AudioSite& site,
                                                               const Row& row, bool minimal);
 
