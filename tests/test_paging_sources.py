@@ -212,31 +212,46 @@ class Others(Sources):
             return [event and json.loads(event['payload'])
                     for _, event in iter(center.next, (f'site/{self.site.id}/mark', 'mark'))]
 
+    def take(self, device, kind='QUIRNAudio'):
+        """What others do to page with a device's source."""
+        return [remove(f'/sourceSelections/{id_of(f"{device} {kind} selection")}'),
+                add(f'/sources/{id_of(f"{device} {kind}")}/class', 'paging')]
+
+    def zone_of_others(self, zone, selection, device, kind='QUIRNAudio'):
+        config = str(uuid.uuid4())
+        return [*self.take(device, kind),
+                add(f'/destinationConfigs/{config}', {'sourceSelections': [reference(selection)]}),
+                add(f'/zones/{zone}', {'type': 'zone', 'tags': ['pagingSource'], 'childZones': [], 'childSinks': [],
+                                       'childDevices': [], 'destinationConfig': reference(config)}),
+                add(f'/sourceSelections/{selection}', {'source': link(f'{device} {kind}'), 'prio': 4700})]
+
     def test_a_zone_of_others_is_adopted_followed_and_forgotten(self):
-        zone, config, selection = (str(uuid.uuid4()) for _ in range(3))
-
-        def take(device):
-            return [remove(f'/sourceSelections/{id_of(f"{device} QUIRNAudio selection")}'),
-                    add(f'/sources/{id_of(f"{device} QUIRNAudio")}/class', 'paging')]
-
-        self.leader.batch(changes=take(A) + [
-            add(f'/destinationConfigs/{config}', {'sourceSelections': [reference(selection)]}),
-            add(f'/zones/{zone}', {'type': 'zone', 'tags': ['pagingSource'], 'childZones': [], 'childSinks': [],
-                                   'childDevices': [], 'destinationConfig': reference(config)}),
-            add(f'/sourceSelections/{selection}', {'source': link(f'{A} QUIRNAudio'), 'prio': 4700})])
+        zone, selection = (str(uuid.uuid4()) for _ in range(2))
+        self.leader.batch(changes=self.zone_of_others(zone, selection, A))
         adopted, = self.instances()
         self.assertEqual((adopted['type'], adopted['prio'], adopted['options']['deviceId']), ('quirnPaging', 4700, A))
 
         with self.listen() as client:
             client.next()
-            self.leader.batch(changes=take(B) + [add(f'/sourceSelections/{selection}/source', link(f'{B} QUIRNAudio')),
-                                                 add(f'/zones/{zone}/childDevices', [reference(C)])])
+            self.leader.batch(changes=[*self.take(B),
+                                       add(f'/sourceSelections/{selection}/source', link(f'{B} QUIRNAudio')),
+                                       add(f'/zones/{zone}/childDevices', [reference(C)])])
             path = f'pagingSources/instances/{adopted["id"]}/options/destinations/devices'
             self.assertIn({'op': 'replace', 'path': path, 'value': [C]}, self.heard(client))
         # What is announced late doesn't take it back.
         self.leader.announce(op='replace', path=f'/sourceSelections/{selection}/source', value=link(f'{A} QUIRNAudio'))
         self.leader.announce(op='remove', path=f'/zones/{zone}/niceName')
         self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [B])
+
+        record, other = self.leader.record('zones', zone), str(uuid.uuid4())
+        for changes, device in [
+                ([remove(f'/zones/{zone}'), add(f'/zones/{zone}', record)], B),
+                ([*self.take(C), remove(f'/sourceSelections/{selection}'),
+                  add(f'/sourceSelections/{other}', {'source': link(f'{C} QUIRNAudio')}),
+                  add(f'/destinationConfigs/{record["destinationConfig"]["id"]}/sourceSelections/-',
+                      reference(other))], C)]:
+            self.leader.batch(changes=changes)
+            self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [device])
 
         self.leader.batch(changes=[remove(f'/zones/{zone}')])
         self.assertEqual(self.instances(), [])
@@ -254,6 +269,54 @@ class Others(Sources):
             eventually(lambda: self.rows().keys() & ids == {ids[3]})
             self.assertEqual([zone for zone in zones if zone in self.leader.site()['zones']], [zones[3]])
             eventually(lambda: [self.retained(id) for id in ids] == [[], [], [], [{'active': False}]])
+
+    def shown(self):
+        reply = self.api('GET', 'pagingSources')
+        return sorted((one['type'], one['options']['deviceId'], one['niceName'])
+                      for one in reply.json()['instances']) if reply.status == 200 else reply.body
+
+    def test_what_others_did_while_the_service_or_the_broker_was_away(self):
+        for unit in UNIT, 'mosquitto-zuzov-idiz.service':
+            with self.subTest(unit):
+                self.start_afresh()
+
+                def meanwhile(*changes):
+                    self.settle()
+                    self.site.stop_unit(unit)
+                    self.leader.batch(changes=changes, heard=False)
+                    self.site.start_unit(unit)
+
+                zone, selection, *new = (str(uuid.uuid4()) for _ in range(4))
+                meanwhile(*self.zone_of_others(zone, selection, A, 'QUIRNMediaClip'))
+                eventually(lambda: self.shown() == [('quirnMediaClip', A, None)])
+
+                line_in, paging = (self.in_site(self.create(kind, B)['id']) for kind in ('lineIn', 'quirnPaging'))
+                meanwhile(add(f'/sourceSelections/{line_in[1]["id"]}/source', link(f'{C} HardwareAudioInput0')),
+                          add(f'/zones/{line_in[0]["id"]}/niceName', 'Moved'),
+                          *self.take(C), add(f'/sourceSelections/{paging[1]["id"]}/source', link(f'{C} QUIRNAudio')),
+                          # Another one under the same ids.
+                          remove(f'/zones/{zone}'), remove(f'/sourceSelections/{selection}'),
+                          *self.zone_of_others(zone, selection, LEADING),
+                          *self.zone_of_others(*new, B, 'QUIRNMediaClip'))
+                eventually(lambda: self.shown() == [
+                    ('lineIn', C, 'Moved'), ('quirnMediaClip', B, None), ('quirnPaging', LEADING, None),
+                    ('quirnPaging', C, None)])
+
+                self.assertEqual(self.refusal('POST', 'pagingSources', source('quirnMediaClip', B))[0], 409)
+                played = [self.in_site(id)[2]['id'] for id in self.rows()]
+                for id in self.rows():
+                    self.expect(200, 'DELETE', f'pagingSources/{id}')
+                self.assertEqual({self.leader.record('sources', id)['class'] for id in played}, {None})
+
+    def test_a_site_that_could_not_be_read_at_the_start_is_caught_up_with_later(self):
+        self.site.stop_unit(UNIT)
+        self.leader.batch(changes=self.zone_of_others(str(uuid.uuid4()), str(uuid.uuid4()), A), heard=False)
+        (self.site.directory / 'vereviz/zuzov-idiz/v2_configuration.json').unlink()
+        self.site.start_unit(UNIT)
+        eventually(lambda: self.site.log(UNIT).count('could not catch up with the site') == 2)  # before and subscribed
+        self.leader.write_file()
+        self.leader.set(f'/devices/{A}/niceName', 'Back')
+        eventually(lambda: self.shown() == [('quirnPaging', A, None)])
 
     def test_a_creation_sees_what_changed_while_its_device_was_asked(self):
         selection = self.in_site(self.create('externalRtp', prio=10)['id'])[1]

@@ -54,9 +54,10 @@ class Leader:
         if DEVICES_FILE.exists():
             self.devices.load(json.loads(DEVICES_FILE.read_text()))
 
-    def change(self, batch):
+    def change(self, batch, heard=True):
         for path, change in self.configuration.apply(batch):
-            self.announcer.announce(self.configuration.site_id, path, change)
+            if heard:
+                self.announcer.announce(self.configuration.site_id, path, change)
 
     def carry_out(self, request):
         if not self.configuration:
@@ -123,9 +124,9 @@ class Control:
     def site(self):
         return self._leader.configuration.public()
 
-    def batch(self, changes):
-        """A third party's; announced like any other."""
-        self._leader.change(changes)
+    def batch(self, changes, heard=True):
+        """A third party's; announced like any other, unless nobody is to hear of it."""
+        self._leader.change(changes, heard)
 
     def new_site(self, **size):
         """Another configuration in the place of the present one, unannounced; see new_site.new_site."""

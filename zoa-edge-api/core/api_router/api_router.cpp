@@ -138,13 +138,16 @@ Task<> ApiRouter::handle_event(ApiResource& resource, const AudioSiteNotificatio
                outcome.error().text());
 }
 
-Task<> ApiRouter::catch_up() {
+Task<bool> ApiRouter::catch_up() {
+  bool all_have = true;
   for (const auto& resource : resources_) {
     const Work work = [&](RequestContext& context) { return resource->catch_up(context); };
     const Outcome outcome = co_await run(*resource, work);
+    all_have &= outcome.has_value();
     if (!outcome && !closed_)
       log::error(log_target, "{} could not catch up with the site: {}", resource->traits.name, outcome.error().text());
   }
+  co_return all_have;
 }
 
 Task<> ApiRouter::cleanup() {

@@ -43,9 +43,9 @@ class ApiRouter {
   Task<Reply> handle_request(ApiResource& resource, const ResourceOperation& operation);
   // These log their failures.
   Task<> handle_event(ApiResource& resource, const AudioSiteNotificationBody& change, std::string_view topic);
-  Task<> catch_up();
-  Task<> replay();   // undoes the change that was cut short, if there is one; a turn
-  Task<> cleanup();  // the last turn, also after close()
+  Task<bool> catch_up();  // whether every resource could
+  Task<> replay();        // undoes the change that was cut short, if there is one; a turn
+  Task<> cleanup();       // the last turn, also after close()
 
   bool turn_is_running() const { return turn_is_running_; }
   Task<> end_of_turn();             // of the one that runs now; at once where none does

@@ -109,10 +109,12 @@ Task<> SiteDispatcher::take_turns() {
       const Notification notification = std::move(waiting_.front());
       waiting_.pop_front();
       co_await hand_over(notification);
+      catch_up_is_due_ |= has_missed_;  // it has failed: the site could not be read
     } else if (std::exchange(catch_up_is_due_, false)) {
       const bool missed = std::exchange(has_missed_, false);
-      co_await router_.catch_up();
-      if (missed) hooks_.caught_up();
+      const bool caught_up = co_await router_.catch_up();
+      has_missed_ |= !caught_up;
+      if (caught_up && missed) hooks_.caught_up();
     } else {
       co_await work_.wait();
     }

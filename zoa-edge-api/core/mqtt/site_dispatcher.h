@@ -44,7 +44,7 @@ class SiteDispatcher {
   std::uint64_t attempts_ = 0;  // to connect
   std::uint64_t reconnects_ = 0;
   bool catch_up_is_due_ = true;
-  bool has_missed_ = false;
+  bool has_missed_ = true;  // until it has caught up: what came before the start
   audio_common::Wakeup reconnected_, work_;
 };
 

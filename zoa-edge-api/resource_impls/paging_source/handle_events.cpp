@@ -77,6 +77,32 @@ Task<Result<>> forget_with_zone(Change& change, const Row& row, const Zone& zone
   co_return Result<>();
 }
 
+void forget_sources_without_zone(Change& change, const AudioSite& site) {
+  const Rows rows = change.rows.all();
+  for (const Row& row : rows) {
+    if (!site.zone(row.zone_id)) forget(change, row);
+  }
+}
+
+// Makes every row say what its zone plays now, and one for each paging zone of others that has none.
+void follow_paging_zones(Change& change, const AudioSite& site) {
+  for (const Zone* zone : paging_source_zones(site)) {
+    const SourceSelection* const selection = first_selection_of(site, *zone);
+    const Source* const source = selection ? site.source(selection->source.id) : nullptr;
+    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
+    if (!type) continue;
+    auto row = change.rows.of_zone(zone->id);
+    if (!row && !zone->has(ZoneTag::InternalCreated)) {
+      change.rows.insert(
+          {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
+    }
+    if (!row || (row->device_id == source->device.id && row->source_type == *type)) continue;
+    row->device_id = source->device.id;
+    row->source_type = *type;
+    change.rows.update(*row);
+  }
+}
+
 void log_if_kept(const Row& row, const Result<>& forgotten) {
   if (!forgotten) log::error(target, "Failed to delete {}. {}", text(row.id), forgotten.error().text());
 }
@@ -97,10 +123,7 @@ Result<> zone_removed(Event& event) {
     log::warn(target, "{}. Failed to parse provided zone id: {}", id.error().message(), event.record);
     return {};
   }
-  // One of ours that is there again was brought back by a rollback.
-  const Zone* const zone = event.site.zone(*id);
-  if (zone && (zone->has(ZoneTag::InternalCreated) || event.of_member)) return {};
-  if (const auto row = event.rows.of_zone(*id)) forget(event, *row);
+  forget_sources_without_zone(event, event.site);
   return {};
 }
 
@@ -112,30 +135,18 @@ Result<> selection_source_moved(Event& event) {
   const Source* const source = event.site.source(reference->id);
   if (!source) log::warn(target, "Failed to locate source with id {}", text(reference->id));
   if (!source || source->content_class != "paging") return {};
-  // It may have moved on since, and another paging source have come to that device.
-  const SourceSelection* const selection = event.site.source_selection(*id);
-  if (selection && selection->source.id != source->id) return {};
 
   const auto zone = zones_of_source_selection(event.site, *id);
   if (!zone) return passed_on(zone);
-  auto row = event.rows.of_zone((*zone)->id);
-  if (!row) log::warn(target, "No entry with zone id {} found in database.", text((*zone)->id));
-  if (!row || row->device_id == source->device.id) return {};
-  row->device_id = source->device.id;
-  event.rows.update(*row);
+  if (!event.rows.of_zone((*zone)->id)) {
+    log::warn(target, "No entry with zone id {} found in database.", text((*zone)->id));
+  }
+  follow_paging_zones(event, event.site);
   return {};
 }
 
-Result<> adopt_paging_zones(Event& event) {
-  for (const Zone* zone : paging_source_zones(event.site)) {
-    if (zone->has(ZoneTag::InternalCreated) || event.rows.of_zone(zone->id)) continue;
-    const SourceSelection* const selection = first_selection_of(event.site, *zone);
-    const Source* const source = selection ? event.site.source(selection->source.id) : nullptr;
-    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
-    if (!type) continue;
-    event.rows.insert(
-        {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
-  }
+Result<> selection_added(Event& event) {
+  follow_paging_zones(event, event.site);
   return {};
 }
 
@@ -272,7 +283,7 @@ constexpr Handler handlers[] = {
     {"zones", PatchOperation::Remove, "", false, at_once<zone_removed>},
     {"sourceSelections", PatchOperation::Replace, "source", true, at_once<selection_source_moved>},
     {"sourceSelections", PatchOperation::Remove, "", false, selection_removed},
-    {"sourceSelections", PatchOperation::Add, "", false, at_once<adopt_paging_zones>},
+    {"sourceSelections", PatchOperation::Add, "", false, at_once<selection_added>},
     {"sources", PatchOperation::Remove, "", false, source_removed},
     {"sources", PatchOperation::Replace, "status", true, at_once<active_state>},
     {"externalSources", PatchOperation::Replace, "status", true, at_once<active_state>},
@@ -320,14 +331,12 @@ Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const
 
 Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes) {
   echoes = {};  // they may be among the missed
-  auto change = Change::begin(context, echoes);
-  if (!change) co_return passed_on(change);
-  if (change->rows.all().empty()) co_return Result<>();
   const auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
-  for (const Row& row : Rows(change->rows.all())) {
-    if (!site->zone(row.zone_id)) forget(*change, row);
-  }
+  auto change = Change::begin(context, echoes);
+  if (!change) co_return passed_on(change);
+  forget_sources_without_zone(*change, *site);
+  follow_paging_zones(*change, *site);
   co_await forget_sources_without_device(*change, *site);
   co_return co_await forget_empty_zones(*change, *site, true);
 }

@@ -15,7 +15,7 @@ bool follows_collection(std::string_view collection);
 Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const AudioSiteNotificationBody& body,
                                   std::string_view topic);
 
-// For notifications that were missed: forgets the sources whose zone, selection or device is gone.
+// For notifications that were missed: what they would have changed, from the difference between the rows and the site.
 Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes);
 
 }  // namespace zoa_edge_api::paging_source
