@@ -394,6 +394,25 @@ class Others(Sources):
         eventually(lambda: self.retained(id) == [])
 
 
+class Listening(Sources):
+    def test_who_connects_during_a_change_ends_up_with_the_truth(self):
+        path = f'pagingSources/{self.create("quirnPaging", name="Old")["id"]}'
+        self.settle()
+        for undone, name in (True, 'Old'), (False, 'New'):
+            with self.subTest(undone=undone), concurrent.futures.ThreadPoolExecutor() as pool:
+                self.leader.fault(how='hold', path='/v3.0')
+                pool.submit(self.api, 'PATCH', path, {'niceName': 'New'})
+                eventually(self.leader.held)
+                with self.listen() as client:
+                    seen, = (entry['value']['instances'] for entry in client.next()['params']['body']
+                             if entry['path'] == 'pagingSources')
+                    self.assertEqual(seen[0]['niceName'], 'New')
+                    self.leader.release(timeout=undone)
+                    told = eventually(lambda: [entry['value'] for entry in client.next()['params']['body']
+                                               if entry['path'] == 'pagingSources'])
+                    self.assertEqual(told[0]['instances'][0]['niceName'], name)
+
+
 class Destroyed(Sources):
     def test_accounts_and_certificates_leave_the_devices(self):
         self.create('sipTalkback', A, sip=sip(tls()))

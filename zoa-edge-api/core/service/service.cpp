@@ -48,12 +48,12 @@ Service::Service(asio::any_io_executor executor, Ground ground)
       router_(executor, all_resources(), ground_.db, ground_.checkpoints, leader_, ground_.clock,
               {.notify = std::bind_front(&WebsocketHub::push_notification, &websocket_),
                .publish = std::bind_front(&EventPublisher::publish, &events_),
-               .turn_ended = [this] { look_again(); }}),
+               .turn_ended = [this] { turn_ended(); }}),
       status_(executor, router_, leader_, ground_.db.reader(), events_, ground_.clock),
       dispatcher_(executor, router_, async_mqtt_client::unix_connector(broker_socket),
                   {.changed = std::bind_front(&Service::site_changed, this),
                    .reconnected = [this] { site_may_have_changed_unheard(); },
-                   .caught_up = [this] { tell_paging_state_again(); }}),
+                   .caught_up = [this] { caught_up(); }}),
       mqtt_router_(executor, ground_.link),
       outgoing_(executor, outgoing_queue_bound),
       server_(executor, noting_use(routes(router_, websocket_), trim_), ground_.clock),
@@ -120,6 +120,11 @@ void Service::look_again() {
   trim_.note_use();
 }
 
+void Service::turn_ended() {
+  look_again();
+  if (std::exchange(was_told_amid_a_turn_, false)) tell_paging_state();
+}
+
 Task<std::vector<ResourceChange>> Service::first_message() {
   const auto read = [this] { return whole_state(leader_.read_audio_site_data(), ground_.db.reader()); };
   auto entries = read();
@@ -129,6 +134,7 @@ Task<std::vector<ResourceChange>> Service::first_message() {
     co_await router_.end_of_turn();
     entries = read();
   }
+  was_told_amid_a_turn_ |= router_.turn_is_running();
   co_return additions(std::move(entries));
 }
 
@@ -138,8 +144,12 @@ void Service::site_may_have_changed_unheard() {
   if (websocket_.has_clients()) websocket_.push_notification(additions({volume_state(leader_.read_audio_site_data())}));
 }
 
-void Service::tell_paging_state_again() {
+void Service::caught_up() {
   status_.publish_states_again();
+  tell_paging_state();
+}
+
+void Service::tell_paging_state() {
   if (!websocket_.has_clients()) return;
   websocket_.push_notification(additions(paging_state(leader_.read_audio_site_data(), ground_.db.reader())));
 }

@@ -39,15 +39,18 @@ class Service {
   void link_changed(bool connected);
   void site_changed(std::string_view collection);
   void look_again();
+  void turn_ended();
   Task<std::vector<ResourceChange>> first_message();
   void site_may_have_changed_unheard();
-  void tell_paging_state_again();
+  void caught_up();
+  void tell_paging_state();
 
   audio_common::asio::any_io_executor executor_;
   Ground ground_;
   IdleTrim trim_;
   LeaderClient leader_;
   WebsocketHub websocket_;
+  bool was_told_amid_a_turn_ = false;  // a listener, of what may yet be undone
   EventPublisher events_;
   ApiRouter router_;
   StatusReporter status_;
