@@ -232,6 +232,30 @@ class Center(EdgeTest):
             self.assertEqual((third, status), (second + 1, expected()))
 
 
+class FullDisk(EdgeTest):
+    def test_what_the_center_could_not_be_told_follows_when_there_is_room(self):
+        disk, source = '/etc/vereviz/zoa-edge-api', id_of(f'{id_of("device 1")} HardwareAudioInput0')
+        self.site.stop_unit(UNIT)
+        self.assertEqual(self.site.run('mount', '-t', 'tmpfs', '-o', 'size=1m', 'none', disk), (0, ''))
+        self.site.start_unit(UNIT)
+        id = self.expect(201, 'POST', 'pagingSources',
+                         {'type': 'lineIn', 'prio': 1, 'options': {'deviceId': id_of('device 1')}})['id']
+        with self.center(STATUS, f'event/zoa-dezu/pagingSourceActive/{id}') as center:
+            self.site.run('sh', '-c', f'cat /dev/zero > {disk}/filler')
+            self.leader.set(f'/zones/{id_of("zone 0")}/niceName', 'Kept back')
+            self.leader.set(f'/sources/{source}/status', {'active': True})
+            eventually(lambda: self.site.log(UNIT).count('Failed to publish') > 1)
+            time.sleep(1.5)  # the status is built at most once a second
+            self.site.run('rm', f'{disk}/filler')
+            self.expect(200, 'PATCH', MUSIC, {'volume': 40})
+            due = {id: {'active': True}, 'siteStatus': 'Kept back'}
+            while due:
+                topic, _, payload = whole_event(center)
+                name = topic.split('/')[-1]
+                if due.get(name) == (payload['physicalZones'][0]['name'] if name == 'siteStatus' else payload):
+                    del due[name]
+
+
 class Life(EdgeTest):
     def row(self, table, id, value=None):
         column = 'value' if table == 'zoa_dezu_system' else 'blob'

@@ -45,8 +45,14 @@ std::vector<std::string_view> cut_into_chunks(std::string_view payload) {
 }
 
 EventPublisher::EventPublisher(audio_common::asio::any_io_executor executor, const Uuid& site_id,
-                               postwire::PostWireClient link, DbManager& db, audio_common::Clock& clock)
-    : site_("site/" + text(site_id)), link_(std::move(link)), db_(db), clock_(clock), queue_(executor, most_events) {}
+                               postwire::PostWireClient link, DbManager& db, audio_common::Clock& clock,
+                               std::function<void()> on_loss)
+    : site_("site/" + text(site_id)),
+      link_(std::move(link)),
+      db_(db),
+      clock_(clock),
+      on_loss_(std::move(on_loss)),
+      queue_(executor, most_events) {}
 
 void EventPublisher::set_connected(bool connected) {
   is_connected_ = connected;
@@ -69,7 +75,9 @@ void EventPublisher::enqueue(Event event) {
     if (event.payload.empty() && to_forget_.size() < most_events) to_forget_.insert(std::move(event.topic));
     return;
   }
-  if (!queue_.try_send(std::move(event))) log::error(log_target, "Failed to publish an event: too many are waiting.");
+  if (queue_.try_send(std::move(event))) return;
+  log::error(log_target, "Failed to publish an event: too many are waiting.");
+  on_loss_();
 }
 
 Task<> EventPublisher::run() {
@@ -79,7 +87,10 @@ Task<> EventPublisher::run() {
     for (auto next = std::move(first); next; next = queue_.try_receive()) events.push_back(std::move(*next));
     const auto numbered = std::ranges::count_if(events, [](const Event& event) { return !event.payload.empty(); });
     auto number = co_await take_sequence_numbers(static_cast<std::uint32_t>(numbered));
-    if (!number) log::error(log_target, "Failed to publish {} events: {}", numbered, number.error().text());
+    if (!number) {
+      log::error(log_target, "Failed to publish {} events: {}", numbered, number.error().text());
+      on_loss_();
+    }
     for (const Event& event : events) {
       if (event.payload.empty())
         link_.publish(event.topic, "", postwire::Qos::at_least_once, event.retain);

@@ -1,8 +1,11 @@
 // The service's events on the external broker: numbered, cut into chunks, in the order of the calls. Owned by the
 // service, on the loop's thread. No call waits; what happens while the link is down is not kept, since the center is
 // told the whole state when it connects. Only the removal of a retained state is made up for.
+//
+// `on_loss` is called when others were lost, as on a full disk: the center is to be told the whole state again.
 #pragma once
 
+#include <functional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -21,7 +24,7 @@ std::vector<std::string_view> cut_into_chunks(std::string_view payload);
 class EventPublisher {
  public:
   EventPublisher(audio_common::asio::any_io_executor executor, const Uuid& site_id, postwire::PostWireClient link,
-                 DbManager& db, audio_common::Clock& clock);
+                 DbManager& db, audio_common::Clock& clock, std::function<void()> on_loss);
 
   Task<> run();  // until close() and the last event before it
   void close() { queue_.close(); }
@@ -46,6 +49,7 @@ class EventPublisher {
   postwire::PostWireClient link_;
   DbManager& db_;
   audio_common::Clock& clock_;
+  std::function<void()> on_loss_;
   audio_common::Channel<Event> queue_;
   std::set<std::string> to_forget_;  // topics, until the link is back
   bool is_connected_ = false;

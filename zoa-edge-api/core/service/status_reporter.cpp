@@ -27,7 +27,7 @@ void StatusReporter::look_again() {
 }
 
 void StatusReporter::site_changed(std::string_view collection) {
-  if (collection == "classSettings") return;  // the status has no volumes
+  if (collection == "classSettings" && !states_are_due_) return;  // the status has no volumes
   if (router_.turn_is_running() && std::ranges::count(written_in_turns, collection)) return;
   look_again();
 }
@@ -40,6 +40,11 @@ void StatusReporter::link_connected() {
 void StatusReporter::publish_states_again() {
   states_are_due_ = true;
   look_again();
+}
+
+void StatusReporter::events_were_lost() {
+  published_.reset();
+  states_are_due_ = true;
 }
 
 Task<> StatusReporter::run() {
@@ -71,8 +76,8 @@ Result<std::string> StatusReporter::publish_states_and_build() {
   if (states_are_due_) {
     const auto states = active_states(*site, db_);
     if (!states) return passed_on(states);
+    states_are_due_ = false;  // before a loss makes them due again
     for (const ActiveState& state : *states) events_.publish(state);
-    states_are_due_ = false;
   }
   return site_status::site_status_event(*site, db_);
 }

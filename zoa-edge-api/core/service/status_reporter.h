@@ -23,6 +23,7 @@ class StatusReporter {
   void site_changed(std::string_view collection);
   void link_connected();
   void publish_states_again();
+  void events_were_lost();  // goes out after the next notification: what lost them may last
 
  private:
   Task<> let_a_short_turn_end();
