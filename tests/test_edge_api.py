@@ -88,6 +88,7 @@ class Showing(EdgeTest):
             (('POST', 'audioSessions', {}), 400, 'InvalidPayload', 'Could not parse from json: invalid type: map'),
             (('PATCH', MUSIC, '{}'), 400, 'InvalidPayload', 'Unknown content-type. Data cannot be parsed.'),
             (('PATCH', MUSIC, b'{"\xff', as_json), 400, 'InvalidPayload', 'Could not parse from json: '),
+            (('PATCH', MUSIC, ' ' * 2 ** 20 + '{}', as_json), 400, 'InvalidPayload', 'Could not read the body: '),
             (('PATCH', MUSIC, {'volume': 100.5}), 400, 'InvalidPayload', 'Volume not in valid range.'),
             (('PATCH', PAGING, {'volume': 1, 'muted': True}), 400, 'InvalidPayload', 'Mute not allowed'),
         ]:

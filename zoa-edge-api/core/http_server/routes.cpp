@@ -12,6 +12,8 @@ using Refused = OperationalApiErrorKind;
 
 constexpr std::string_view log_target = "zoa_dezu_api::http_server";
 constexpr std::string_view prefixes[] = {"api/v1.4", "internal"};
+// Ten certificates and a site's ids take a tenth. A change waits for its turn with its body, and many may wait.
+constexpr std::size_t longest_body = std::size_t{1} << 20;
 
 struct Verb {
   std::string_view method;
@@ -54,7 +56,7 @@ Task<Reply> carry_out(ApiRouter& router, http::Request& request) {
   operation.kind = verb->kind;
 
   if (verb->has_body) {
-    auto bytes = co_await request.body.read_all();
+    auto bytes = co_await request.body.read_all(longest_body);
     if (!bytes) co_return refusal(Refused::InvalidPayload, "Could not read the body: " + debug_text(bytes.error()));
     operation.body = {std::move(*bytes), is_json(request.headers), request.headers.find("Minimal-Response") == "yes"};
   }
