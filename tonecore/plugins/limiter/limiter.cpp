@@ -16,6 +16,8 @@ using Envelope = base::Owned<wc_envelope, wc_envelope_free>;
 
 // Far below what a gain can show; left to fade, a reduction would end among the numbers that slow a processor down.
 constexpr float no_reduction = 1e-12F;
+// No sound is as loud. A sample that is, or is no number at all, is damaged, and no gain would be small enough.
+constexpr float damaged = 1e30F;
 
 bool create_or_update(Delay& delay, std::size_t length, float fill) {
   if (delay) return wc_delay_update(delay.get(), length, fill);
@@ -71,7 +73,8 @@ void limiter::smooth_gain(std::size_t count) {
     const float needed = 1 - gains[i];
     float aim = needed > now ? needed * overshoot - relief * now : needed;
     wc_envelope_process(envelope, &aim, &aim, 1);
-    now = step * aim + kept * now;
+    // Peaks that follow each other closely keep an aim beyond silence until it is reached.
+    now = std::min(step * aim + kept * now, 1.0F);
     gains[i] = std::min(1 - now, ceilings[i]);
     now = std::max(now, 1 - ceilings[i]);
   }
@@ -122,7 +125,8 @@ bool limiter_process(limiter* self, const float* input, const float* side_chain,
   }
   self->smooth_gain(count);
 
-  std::transform(delayed, delayed + count, gains, output, std::multiplies());
+  std::transform(delayed, delayed + count, gains, output,
+                 [](float sample, float gain) { return std::abs(sample) < damaged ? sample * gain : 0; });
   if (gain) std::copy_n(gains, count, gain);
   return true;
 }

@@ -78,6 +78,27 @@ TEST(Limiter, LetsNoPeakThroughWhateverTheTimesAndBlocks) {
   }
 }
 
+TEST(Limiter, NoRowOfClicksAndDamagedSamplesLeavesTheBounds) {
+  std::mt19937 random(1);
+  const auto any = [&](auto... choices) { return std::array{choices...}[random() % sizeof...(choices)]; };
+  const auto within = [](float least, float most) {
+    return [=](float value) { return value >= least && value <= most; };  // not for a NaN
+  };
+  for (int row = 0; row < 100; ++row) {
+    Host host;
+    host.threshold = any(-12.F, -40.F, -80.F);
+    host.lookahead = any(0.F, 1.F, 5.F);
+    host.attack = host.release = any(0.F, 2.F);
+    Samples clicks(host.gain.size());
+    for (std::size_t at = 0; at < clicks.size(); at += any(1U, 30U, 170U, 240U)) {
+      clicks[at] = any(1.F, -1.F, 0.1F, 1e20F, 3e38F, INFINITY, NAN);
+    }
+    const float limit = std::pow(10.F, host.threshold / 20) * 1.000001F;
+    EXPECT_TRUE(std::ranges::all_of(host.run(clicks, clicks.size()), within(-limit, limit))) << row;
+    EXPECT_TRUE(std::ranges::all_of(host.gain, within(0, 1))) << row;
+  }
+}
+
 TEST(Limiter, TheGainComesDownBeforeThePeakWithoutAStep) {
   Host host;
   Samples click(1000, 0.1F);
