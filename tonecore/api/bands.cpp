@@ -1,7 +1,7 @@
 #include "tonecore/api/bands.h"
 
 #include <array>
-#include <span>
+#include <cmath>
 #include <wavecraft.h>
 
 #include "tonecore/api/setting.h"
@@ -87,6 +87,12 @@ std::size_t size_of_block(const da_vtable& table, da_eq_block block) {
 
 }  // namespace
 
+bool tonecore::have_json_form(std::span<const da_eq_band> bands) {
+  return std::ranges::all_of(bands, [](const da_eq_band& band) {
+    return band.type < DA_EQ_TYPE_COUNT && (!uses_gain(band) || std::isfinite(band.gain)) && std::isfinite(band.q);
+  });
+}
+
 da_eq_capabilities tonecore::eq_capabilities(std::size_t bands) {
   da_eq_capabilities capabilities{static_cast<std::uint32_t>(bands), da_range_int(lowest_frequency, highest_frequency),
                                   da_range_double(-largest_gain, largest_gain), da_range_double(lowest_q, highest_q)};
@@ -95,7 +101,8 @@ da_eq_capabilities tonecore::eq_capabilities(std::size_t bands) {
 }
 
 bool eq_validate(const da_eq_band* bands, size_t count, size_t max_bands) {
-  return count <= max_bands && (bands || !count) && std::all_of(bands, bands + count, is_valid);
+  return count <= max_bands && (bands || !count) && have_json_form({bands, count}) &&
+         std::all_of(bands, bands + count, is_valid);
 }
 
 da_error eq_parse(json_t* value, da_eq_band** bands, size_t* count) {
@@ -126,14 +133,14 @@ da_error eq_save_to_json(const da_eq_band* bands, size_t count, json_t** value) 
 da_error eq_write(const da_port* port, const da_vtable* table, const da_eq_band* bands, size_t count, da_eq_block block,
                   size_t bank) {
   if (!port || !table) return DA_ERROR_INVALID_ARGUMENT;
+  for (const da_eq_band& band : std::span(bands, bands ? count : 0)) {
+    if (band.type < DA_EQ_TYPE_COUNT) continue;
+    return fail(DA_ERROR_INVALID_ARGUMENT, "Unknown band type '%d'", static_cast<int>(band.type));
+  }
   std::vector<Coefficients> filters(size_of_block(*table, block), pass_through);
   if (!eq_validate(bands, count, filters.size())) return DA_ERROR_NOT_SUPPORTED;
-  for (std::size_t index = 0; index < count; ++index) {
-    if (bands[index].type >= DA_EQ_TYPE_COUNT) {
-      return fail(DA_ERROR_INVALID_ARGUMENT, "Unknown band type '%d'", static_cast<int>(bands[index].type));
-    }
-    filters[index] = coefficients_of(bands[index], table->sample_rate);
-  }
+  std::transform(bands, bands + count, filters.begin(),
+                 [&](const da_eq_band& band) { return coefficients_of(band, table->sample_rate); });
   da_error result = DA_OK;
   for (std::size_t index = 0; index < filters.size(); ++index) {
     if (table->eq_write_band(port, block, bank, index, filters[index].data()) == DA_OK) continue;

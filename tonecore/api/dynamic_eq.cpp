@@ -1,7 +1,7 @@
 // VerevizEQ: several filter banks, among which the backend chooses by the headroom that is left.
 #include <cmath>
 
-#include "da_eq.h"
+#include "tonecore/api/bands.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
 #include "tonecore/common/lists.h"
@@ -33,6 +33,11 @@ std::optional<Bank> parse_bank(json_t* value, std::size_t index) {
     return std::nullopt;
   }
   return Bank{bands.release(), count, VEREVIZ_EQ_PARAMETRIC, da_range_double_with_step(min, step, max), legacy != 0};
+}
+
+bool has_json_form(const Bank& bank) {
+  const auto& [min, max, step] = bank.headroom.limits.reals;
+  return have_json_form({bank.bands, bank.count}) && std::isfinite(min) && std::isfinite(max) && std::isfinite(step);
 }
 
 Json bank_as_json(const Bank& bank) {
@@ -126,6 +131,8 @@ da_error vereviz_eq_set(const da_port* port, const da_vtable* table, const pk_li
 da_error da_set_vereviz_eq_1(const da_port* port, pk_list* const* banks, const bool* enabled, const bool* legacy) {
   const auto table = table_for(port, DA_API_VEREVIZ_EQ);
   if (!table) return table.error();
+  const auto is_lost = [](const auto& bank) { return !has_json_form(bank.value); };
+  if (banks && std::ranges::any_of(elements<Bank>(*banks), is_lost)) return DA_ERROR_INVALID_ARGUMENT;
   da_api_data given{.api = DA_API_VEREVIZ_EQ, .vereviz_eq{}};
   take(banks, given.vereviz_eq.banks, given.vereviz_eq.has_banks);
   take(enabled, given.vereviz_eq.enabled, given.vereviz_eq.has_enabled);

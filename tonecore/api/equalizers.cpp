@@ -1,5 +1,5 @@
 // The three equalizers that are one list of bands and a switch.
-#include "da_eq.h"
+#include "tonecore/api/bands.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
 
@@ -19,7 +19,9 @@ constexpr Equalizer protection{DA_API_PROTECTION_EQ, DA_EQ_BLOCK_PROTECTION, "pr
 
 da_error set_equalizer(const Equalizer& equalizer, const da_port* port, da_eq_band* const* bands, size_t count,
                        const bool* enabled) {
-  if (bands && (*bands == nullptr) != (count == 0)) return DA_ERROR_INVALID_ARGUMENT;
+  if (bands && ((*bands == nullptr) != (count == 0) || !have_json_form({*bands, count}))) {
+    return DA_ERROR_INVALID_ARGUMENT;
+  }
   const auto table = table_for(port, equalizer.api);
   if (!table) return table.error();
   da_api_data given{.api = equalizer.api, .eq{.count = bands ? count : 0}};

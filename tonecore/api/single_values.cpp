@@ -114,10 +114,11 @@ da_error da_set_noise_ref_1(const da_port* port, double gain) {
 }
 
 da_error da_set_connection_mode_1(const da_port* port, int mode) {
+  if (!da_strconnection_mode(mode)) return DA_ERROR_INVALID_ARGUMENT;
   const auto table = table_for(port, DA_API_CONNECTION_MODE);
   if (!table) return table.error();
   if (const da_error error = (*table)->set_connection_mode(port, mode)) return error;
-  report(port, "Setting connection mode to '%s'", printable(da_strconnection_mode(mode)));
+  report(port, "Setting connection mode to '%s'", da_strconnection_mode(mode));
   store(port, {.api = DA_API_CONNECTION_MODE, .connection_mode = mode});
   return DA_OK;
 }

@@ -48,6 +48,35 @@ TEST_F(Equalizers, FillTheirBlockAndKeepThePartThatWasNotGiven) {
   EXPECT_EQ(da_set_int_eq_1(&output, &bands, 0, nullptr), DA_ERROR_INVALID_ARGUMENT);
 }
 
+TEST_F(Equalizers, ABandThatCannotBeStoredIsRefusedBeforeAnybodyHearsOfIt) {
+  for (const da_eq_band& lost : {da_eq_band{DA_EQ_TYPE_COUNT, 1000, 0, DA_UNSET},
+                                 {DA_EQ_PEAKING, 1000, NAN, 1},
+                                 {DA_EQ_LOW_PASS, 1000, 0, NAN}}) {
+    two[1] = lost;
+    for (const auto set : {da_set_int_eq_1, da_set_eq_1, da_set_protection_eq_1}) {
+      EXPECT_EQ(set(&output, &bands, 2, &on), DA_ERROR_INVALID_ARGUMENT);
+    }
+    OwningList<vereviz_eq_filter_bank> banks;
+    banks.add({bands, 2});
+    pk_list* list = banks.get();
+    EXPECT_EQ(da_set_vereviz_eq_1(&output, &list, &on, nullptr), DA_ERROR_INVALID_ARGUMENT);
+    const crossover_channel channels[]{{}, {.bands = bands, .count = 2}};
+    EXPECT_EQ(da_set_xo_1(&output, channels, 2), DA_ERROR_INVALID_ARGUMENT);
+
+    OwningList<da_eq_parametric_filter_bank> eqs;
+    eqs.add("voice", {bands, 2});
+    EXPECT_EQ(da_set_enhancement_eq_1(&output, eqs.get()), DA_ERROR_NOT_SUPPORTED);
+    const sp_sound_profile profile{const_cast<char*>("talk"), {const_cast<char*>("voice")}, bands, 2};
+    EXPECT_EQ(da_add_sound_profile_1(&device, &profile), DA_ERROR_NOT_SUPPORTED);
+  }
+  OwningList<vereviz_eq_filter_bank> endless;
+  endless.add({.headroom = da_range_double(0, INFINITY)});
+  pk_list* list = endless.get();
+  EXPECT_EQ(da_set_vereviz_eq_1(&output, &list, &on, nullptr), DA_ERROR_INVALID_ARGUMENT);
+  EXPECT_THAT(told(""), IsEmpty());
+  EXPECT_EQ(stored(user_files + "_d0o1.json"), "");
+}
+
 TEST_F(Equalizers, ARefusedBandFailsTheSettingAfterTheOthersAreWritten) {
   refuse("eq_write_band d0 1 0 0\neq_write_band d0 4 1");
   EXPECT_EQ(da_set_eq_1(&device, &bands, 2, nullptr), DA_ERROR_INTERNAL);

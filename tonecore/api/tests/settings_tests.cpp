@@ -70,6 +70,7 @@ TEST_F(Settings, WhatIsRefusedIsNotStored) {
       {da_set_xo_1(&output, late, 1), DA_ERROR_INVALID_ARGUMENT},
       {da_set_xo_1(&output, late, 2), DA_ERROR_INVALID_ARGUMENT},
       {da_set_bypass_mode_1(&device, true, 1), DA_ERROR_INVALID_ARGUMENT},
+      {da_set_connection_mode_1(&device, 3), DA_ERROR_INVALID_ARGUMENT},
       {notify_poe_class(5), DA_ERROR_INVALID_ARGUMENT},
       {da_api_reset(&device, DA_API_COUNT), DA_ERROR_NOT_SUPPORTED},
       {da_api_reset(&device, -2), DA_ERROR_INVALID_ARGUMENT},
