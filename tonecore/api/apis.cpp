@@ -6,7 +6,6 @@
 
 #include "tonecore/api/bands.h"
 #include "tonecore/api/capability_lines.h"
-#include "tonecore/api/sound_profile.h"
 #include "tonecore/common/lists.h"
 
 namespace tonecore {
@@ -76,7 +75,7 @@ constexpr Api sound_profile{
     .save = sp_save,
     .load = sp_load,
     .apply = [](const da_port* port,
-                const da_api_data& data) { return set_own_sound_profile(port, data.sound_profile); },
+                const da_api_data& data) { return da_set_sound_profile_1(port, data.sound_profile); },
     .release = [](da_api_data& data) { discard(data.sound_profile); },
     .describe =
         [](const Table& table, Capabilities& port) {

@@ -108,6 +108,12 @@ da_error apply_anew(const da_port* port, da_api api) {
   return error ? error : below;
 }
 
+void restore_below(const da_port* port, da_api api) {
+  const bool applying = conf_set_ignore_writes(true);
+  if (!applying) apply_below(port, api, Inherited::Skipped, CONF_EVERYWHERE);
+  conf_set_ignore_writes(applying);
+}
+
 }  // namespace tonecore
 
 using namespace tonecore;

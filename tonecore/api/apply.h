@@ -9,4 +9,9 @@ namespace tonecore {
 // inherits that, and then what the ports below have of their own. Takes DA_API_ALL.
 da_error apply_anew(const da_port* port, da_api api);
 
+// A setter's last step. The backend has laid the port's new setting over what the ports below have of their own, such
+// as an offset in the product's file. Does nothing while stored settings are applied: that walk gets to those ports
+// itself.
+void restore_below(const da_port* port, da_api api);
+
 }  // namespace tonecore

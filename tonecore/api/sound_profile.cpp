@@ -1,6 +1,4 @@
 // A port's sound profile, and the equalizers that come with the enhancements there.
-#include "tonecore/api/sound_profile.h"
-
 #include "da_eq.h"
 #include "da_init.h"
 #include "tonecore/api/apply.h"
@@ -38,6 +36,7 @@ da_error set_default_profile(const da_vtable* table, const da_port* port) {
   }
   report(port, "Setting sound profile '%s'", fallback.sound_profile);
   erase(port, DA_API_SOUND_PROFILE);
+  restore_below(port, DA_API_SOUND_PROFILE);
   return DA_OK;
 }
 
@@ -103,7 +102,7 @@ da_error sp_enhancement_eq_load(json_t* value, da_api_data* data) {
   return DA_OK;
 }
 
-da_error tonecore::set_own_sound_profile(const da_port* port, const char* name) {
+da_error da_set_sound_profile_1(const da_port* port, const char* name) {
   if (!name) return DA_ERROR_INVALID_ARGUMENT;
   const auto table = merged_table(port, DA_API_SOUND_PROFILE);
   if (!table) return table.error();
@@ -115,13 +114,7 @@ da_error tonecore::set_own_sound_profile(const da_port* port, const char* name) 
   if (error) return error;
   report(port, "Setting sound profile '%s'", name);
   store(port, {.api = DA_API_SOUND_PROFILE, .sound_profile = const_cast<char*>(name)});
-  return DA_OK;
-}
-
-da_error da_set_sound_profile_1(const da_port* port, const char* name) {
-  if (const da_error error = set_own_sound_profile(port, name)) return error;
-  // This port's enhancement EQ has gone over those that the ports below have of their own.
-  defaults_set_io_1(port, DA_API_SOUND_PROFILE, false, CONF_EVERYWHERE);
+  restore_below(port, DA_API_SOUND_PROFILE);
   return DA_OK;
 }
 

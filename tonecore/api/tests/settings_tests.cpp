@@ -118,6 +118,26 @@ TEST_F(Settings, ThePoeClassReachesEveryAmplifierAndItsOffsetIsNotStored) {
   EXPECT_EQ(stored(user_files + "_d0o1.json"), R"({"api_1_amp_gain":{"gain":2.0}})");
 }
 
+TEST_F(Settings, ASetLeavesThePortsBelowWhatTheProductGivesThem) {
+  const std::string bank = R"({"type": "parametric", "bands": [{"type": "peaking", "freq": 1000, "gain": 6, "q": 1}]})";
+  put(product_files + "_d0o1.json", R"({"api_1_amp_gain": {"gain": 0, "poe_offsets": {"4": -20}}, "api_1_eq": )" +
+                                        bank + R"(, "api_1_vereviz_eq": {"banks": [)" + bank + "]}}");
+  start();
+  notify_poe_class(4);
+  const auto last = [](const std::string& beginning) {
+    const auto lines = told(beginning);
+    return lines.empty() ? "" : lines.back();
+  };
+  const bool on = true;
+  told("");
+  EXPECT_EQ(da_set_amp_gain_1(&device, 6), DA_OK);
+  EXPECT_THAT(told("set_amp_gain "), ElementsAre("d0 6 0", "d0o1 -14 0"));
+  EXPECT_EQ(da_set_eq_1(&device, nullptr, 0, &on), DA_OK);
+  EXPECT_THAT(last("eq_write_band d0o1 1 0 0 "), StartsWith("1.04395308"));
+  EXPECT_EQ(da_set_vereviz_eq_1(&device, nullptr, &on, nullptr), DA_OK);
+  EXPECT_THAT(last("eq_write_band d0o1 4 0 2 "), StartsWith("1.04395308"));
+}
+
 TEST_F(Settings, ACProgramReachesTheApisWithoutAnInterface) {
   start();
   told("");
