@@ -31,7 +31,7 @@ void SPLCorrFilter::apply_iir(std::span<const float> input, std::span<float> out
   auto [low, high] = sections_;
   float x_prev = x_prev_;
   for (std::size_t i = 0; i < input.size(); ++i) {
-    const float x = input[i];
+    const float x = intact(input[i]);
     const auto step = [&](Sections& four) {
       const Float4 y = four.b0 * x + four.b1 * x_prev - four.a2 * four.y_prev2 - four.a1 * four.y_prev1;
       four.y_prev2 = four.y_prev1;
@@ -53,7 +53,7 @@ void SPLCorrFilter::apply_iir(std::span<const float> input, std::span<float> out
 void SPLCorrFilter::add_fir(std::span<const float> input, std::span<float> output) {
   static_assert(longest_run % outputs_at_once == 0);
   float* const run = fir_history_.data() + fir_taps_.size();
-  std::ranges::copy(input, run);
+  std::ranges::transform(input, run, intact);
   for (std::size_t first = 0; first < input.size(); first += outputs_at_once) {
     Float4 sums[outputs_at_once / 4]{};
     const float* delayed = run + first;

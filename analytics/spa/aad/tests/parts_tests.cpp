@@ -29,6 +29,31 @@ TEST(WaveformStats, OnlyLopsidedFlatSoundIsFlatTopped) {
   }
 }
 
+// Wherever it stands: near a block's end it is still in the filters when the levels are taken.
+TEST(Analysis, HearsOnAfterADamagedSample) {
+  std::array<float, 480> samples;
+  spa_chunk chunk{.size = sizeof samples, .stride = sizeof(float)};
+  spa_data block{SPA_DATA_MemPtr, 0, -1, 0, sizeof samples, samples.data(), &chunk};
+  const spa_buffer buffer{.n_datas = 1, .datas = &block};
+  for (const float damaged : {1e20f, -3e38f, INFINITY, NAN}) {
+    for (const int place : {0, 37, 479}) {
+      EventData events;
+      Analysis analysis(events);
+      analysis.start({{SPA_AUDIO_FORMAT_F32, 0, 48000, 1}});
+      analysis.apply(aad_settings::defaults(), true);
+      bool detected = false;
+      for (int hundredth = 0; hundredth < 1100; ++hundredth) {
+        const float amplitude = hundredth < 1000 ? 0.001f : 0.1f;
+        for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = amplitude * std::sin(i * 0.1309f);
+        if (hundredth == 500) samples[place] = damaged;
+        analysis.analyse(buffer);
+        detected |= hundredth > 1000 && events.detected;
+      }
+      EXPECT_TRUE(detected) << damaged << " at " << place;
+    }
+  }
+}
+
 TEST(Settings, HalfPrecisionRoundsToNearestEven) {
   const std::pair<float, int> cases[] = {
       {0, 0},         {1, 0x3c00},       {0.1f, 0x2e66}, {14400, 0x7308},   {2049, 0x6800},

@@ -81,6 +81,16 @@ TEST(Processor, SummarisesItsHistory) {
     EXPECT_EQ(SPLProcessor::calculate_percentile(values, percent), level);
 }
 
+TEST(Processor, HearsOnAfterADamagedSample) {
+  for (const float damaged : {1e20f, -3e38f, INFINITY, NAN}) {
+    Meter meter("A", "fast");
+    const float level = meter.hear(1000, 1, 3000), average = meter.get_leq();
+    meter.calculate_metrics(std::vector<float>(48, damaged));
+    EXPECT_NEAR(meter.hear(1000, 1, 1000), level, 0.1) << damaged;
+    EXPECT_NEAR(meter.get_leq(), average, 2) << damaged;
+  }
+}
+
 TEST(Processor, KeepsItsStateUnlessTheWeightingChanges) {
   Meter meter("A", "slow");
   const float level = meter.hear(1000, 1, 5000);
