@@ -62,12 +62,13 @@ class Analytics(SiteTest):
         self.assertFalse(self.raised(self.hear_tone(0.5, -30), 'Alarm', 'triggered'))
 
     def test_the_detector_as_it_is_delivered_holds_no_other_plug_in_up(self):
-        """The site's host has its twin with the tone model; this one has none, unless the build was given one."""
+        """The site's host has its twin with the tone model; this one has none, or one that needs the device."""
         self.site.run('sox', '-n', '-r', '48000', '/run/tone.wav', 'synth', '1', 'sine', '1000', 'gain', '-10')
         code, output = self.site.run('analytics-host', '/run/source/platform/analytics_host/site.json',
                                      '--file', '/run/tone.wav', '--fast')
         self.assertEqual((code, '"event": "SPL"' in output), (0, True), output)
-        self.assertRegex(output, 'libearnet was built without a model|"plugin": "Classification"')
+        self.assertRegex(output, 'libearnet was built without a model|Not a model that this stand-in can compute|'
+                                 '"plugin": "Classification"')
 
     def test_the_alarm_level_outlives_every_restart(self):
         self.set_alarm_level(50)
