@@ -5,7 +5,6 @@
 #include "da_init.h"
 #include "da_settings.h"
 #include "jansson_support/jansson_support.h"
-#include "tonecore/api/amplifier.h"
 #include "tonecore/api/apis.h"
 #include "tonecore/api/backend.h"
 #include "tonecore/common/lists.h"
@@ -83,6 +82,8 @@ da_error hand_out(const Result<Tables>& tables, pk_list** result) {
 }
 
 }  // namespace
+
+void unload_devices() { devices.clear(); }
 
 Result<Tables> all_tables(const da_port* port) {
   if (!port) return std::unexpected(DA_ERROR_INVALID_ARGUMENT);
@@ -229,13 +230,3 @@ da_error init_is_feature_enabled(da_api api, const da_port* port) {
          entry->status->c_str(), "enabled", "disabled");
   return DA_ERROR_INTERNAL;
 }
-
-da_error init_free() {
-  devices.clear();
-  conf_free();
-  sp_free();
-  forget_poe_class();
-  return DA_OK;
-}
-
-da_error da_free() { return init_free(); }

@@ -1,5 +1,5 @@
 // Which backends serve a port and an API. The first question about a device loads its backends and applies its
-// settings, which asks again. The tables live until init_free. For one thread at a time.
+// settings, which asks again. The tables live until `unload_devices`. For one thread at a time.
 #pragma once
 
 #include <da_vtable.h>
@@ -11,6 +11,8 @@ namespace tonecore {
 template <class T>
 using Result = std::expected<T, da_error>;
 using Tables = std::vector<const da_vtable*>;
+
+void unload_devices();
 
 Result<Tables> all_tables(const da_port* port);
 // Never none.
