@@ -4,9 +4,11 @@
 #include <array>
 #include <cstdio>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
 
 #include "base/file_descriptor.h"
+#include "base/files.h"
 #include "glib_support/log.h"
 #include "zoa-edge-replicate/files/archives.h"
 #include "zoa-edge-replicate/files/content_stash.h"
@@ -33,8 +35,9 @@ bool warn(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
   return false;
 }
 
-// Goes on after a failure.
+// Goes on after a failure. What a killed service was writing beside them goes, too, where this account may remove it.
 bool remove_files(const Paths& paths) {
+  for (const std::string& path : paths) base::remove_leftovers(std::filesystem::path(path).parent_path());
   return std::ranges::count_if(paths, [](const std::string& path) { return !remove_file_if_exists(path); }) == 0;
 }
 

@@ -174,5 +174,17 @@ TEST_F(Transaction, ADeviceWithoutASiteIsEmptyAgainAfterTheRevert) {
   EXPECT_EQ(snapshot(), (Snapshot{{"/etc/vereviz/trackvault/static/page", "static"}}));
 }
 
+TEST_F(Transaction, NothingHalfWrittenOutlivesASite) {
+  constexpr const char* half_written = "/etc/vereviz/trackvault/.atomicwriteAbc123/tmpfile.tmp";
+  ASSERT_TRUE(replace_site());
+  write(half_written, "password");
+  EXPECT_TRUE(perform(Revert));
+  EXPECT_FALSE(exists(half_written));
+
+  write(half_written, "password");
+  EXPECT_TRUE(purge_leader_conf_files_blocking());
+  EXPECT_FALSE(exists(half_written));
+}
+
 }  // namespace
 }  // namespace zoa_edge_replicate::files
