@@ -133,14 +133,15 @@ class Replication(unittest.TestCase):
         before = device.files_at_rest().keys()
         id = device.request('POST', '/export', {'includeAudioFiles': False}).json()['id']
         device.fault('StartService', delay=60, times=1)
+        starts = len(device.calls('StartService'))
         half_an_import = unfinished('POST', f'{PREFIX}/import/dezuConfiguration', form(self.archive)[:20000])
-        for request, moment, crashes, result in (
-                (f'GET {PREFIX}/export/{id} HTTP/1.1\r\nHost: device\r\n\r\n'.encode(), 'startingDezuServices', 1,
-                 ('exportFailed', 'exportFailed')),
-                (half_an_import, 'importingFiles', 2, ('importFailed',))):
+        for request, is_in_the_middle, crashes, result in (
+                (f'GET {PREFIX}/export/{id} HTTP/1.1\r\nHost: device\r\n\r\n'.encode(),
+                 lambda: len(device.calls('StartService')) > starts, 1, ('exportFailed', 'exportFailed')),
+                (half_an_import, lambda: 'importingFiles' in str(device.status('exportImport')), 2, ('importFailed',))):
             with self.subTest(result), device.connect('web/http') as client:
                 client.sendall(request)
-                eventually(lambda: device.status('exportImport')['currentState'].get('substate') == moment, 60)
+                eventually(is_in_the_middle, 60)
                 for _ in range(crashes):  # the second one while the old site comes back
                     device.crash()
                 self.assertEqual(device.settled(), ('idle', *result))
