@@ -104,6 +104,7 @@ class Replication(unittest.TestCase):
         device.crash()
         self.assertEqual(device.request('POST', '/services/stop').status, 200)
         device.ask('pull_card')
+        self.assertEqual(device.request('POST', '/import/revert').status, 409)
         device.stop_unit(BOOT_REVERT)
         with concurrent.futures.ThreadPoolExecutor() as beside:
             boot = beside.submit(device.start_unit, BOOT_REVERT)

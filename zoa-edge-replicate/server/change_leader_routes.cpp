@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "glib_support/log.h"
+#include "zoa-edge-replicate/files/config_transaction.h"
 #include "zoa-edge-replicate/files/site_files.h"
 
 namespace zoa_edge_replicate::server {
@@ -71,6 +72,10 @@ void handle_change_leader_commit(Exchange& exchange, ChangeLeader& change) {
 
 void handle_change_leader_revert(Exchange& exchange, ChangeLeader& change) {
   if (change.state() == State::ReadyToCommit || change.state() == State::Failed) {
+    if (files::config_transaction_misses_card()) {
+      return exchange.refuse(SOUP_STATUS_CONFLICT, ErrorReason::InvalidStateTransaction,
+                             "The card with the site's audio is missing.");
+    }
     return answer(exchange, "revert", change.revert());
   }
   log_error(

@@ -56,6 +56,11 @@ void Import::handle_import_revert(Exchange& exchange) {
   // Then a process before this one has begun it. It can't be committed: nobody knows whether its files are whole.
   const bool is_left_over = status_.state == State::Idle && files::config_transaction_file_exists();
   if (!is_left_over && !is_on_trial(exchange, "Revert", "Revert called in wrong state.")) return;
+  // It would end with the old site silent for good.
+  if (files::config_transaction_misses_card()) {
+    return exchange.refuse(SOUP_STATUS_CONFLICT, ErrorReason::InvalidStateTransaction,
+                           "The card with the old site's audio is missing.");
+  }
   status_.enter(State::ImportReverting, Substate::StoppingDezuServices);
   stop_and_revert(is_left_over);
   exchange.answer(SOUP_STATUS_ACCEPTED);
