@@ -20,7 +20,7 @@ constexpr std::size_t read_step = 64 * 1024;
 constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
 constexpr std::size_t probe_limit = 64 * 1024;
 constexpr std::size_t longest_tag = 16 << 20;  // of a longer one only the beginning is looked at
-constexpr std::size_t longest_chunk = 64 * 1024;
+constexpr std::size_t longest_wave_header = 1 << 20;
 constexpr std::size_t beginning_length = 32 * 1024;
 
 constexpr std::array<std::string_view, 3> needed_chunks{"fmt ", "fact", "LIST"};
@@ -97,7 +97,8 @@ void PlainSource::read_wave_header() {
       end_ = std::min(*end_, sound + size);
     } else if (base::equals_ignoring_case(id, "id3 ") && front_.empty()) {
       front_ = id3_texts(peek(std::min<std::uint64_t>(length, longest_tag)).substr(8));
-    } else if (std::ranges::find(needed_chunks, id) != needed_chunks.end() && length <= longest_chunk) {
+    } else if (std::ranges::find(needed_chunks, id) != needed_chunks.end() &&
+               header.size() + length <= longest_wave_header) {
       header += peek(length);
     }
     skip(length);
@@ -111,7 +112,7 @@ void PlainSource::read_wave_header() {
 std::string_view PlainSource::peek(std::size_t length) {
   while (peeked_.size() < length && !error_) {
     const std::size_t old = peeked_.size();
-    peeked_.resize(std::min(length, old + read_step));
+    peeked_.resize(old + std::clamp(length - old, probe_step, read_step));
     const auto count = read_source(std::as_writable_bytes(std::span(peeked_).subspan(old)));
     peeked_.resize(old + count.value_or(0));
     if (!count) error_ = count.error();
@@ -121,16 +122,16 @@ std::string_view PlainSource::peek(std::size_t length) {
 }
 
 void PlainSource::skip(std::uint64_t length) {
-  const std::size_t peeked = std::min<std::uint64_t>(length, peeked_.size());
-  peeked_.erase(0, peeked);
-  length -= peeked;
-  if (length > 0 && end_) {
-    source_->seek(place_ += length);
-    return;
-  }
-  while (length > 0 && !peek(std::min<std::uint64_t>(length, read_step)).empty()) {
-    length -= peeked_.size();
-    peeked_.clear();
+  for (;;) {
+    const std::size_t peeked = std::min<std::uint64_t>(length, peeked_.size());
+    peeked_.erase(0, peeked);
+    length -= peeked;
+    if (length == 0) return;
+    if (end_) {
+      source_->seek(place_ += length);
+      return;
+    }
+    if (peek(1).empty()) return;
   }
 }
 

@@ -100,6 +100,17 @@ TEST(Id3, PackedTextsAreLeftAloneWhereverTheyStand) {
   }
 }
 
+TEST(Wave, ALongCommentCostsNoOtherText) {
+  const auto chunk = [](const std::string& id, const std::string& content) {
+    std::string out = id;
+    append<std::uint32_t>(out, content.size());
+    return out + content;
+  };
+  const std::string list = chunk("LIST", "INFO" + chunk("ICMT", std::string(100'000, 'x')) + chunk("INAM", "Long"));
+  const std::string wave = wav(1, 48000, std::vector<std::int16_t>(5000));
+  EXPECT_THAT(play(wave.substr(0, 12) + list + wave.substr(12)).tags, ElementsAre(Tags{"Long", {}, {}}));
+}
+
 TEST(Texts, AreCutBetweenTwoCharacters) {
   std::string text = "x";
   while (text.size() < 100'000) text += "\u00dc";
