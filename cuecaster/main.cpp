@@ -1,4 +1,6 @@
 // The site's scheduler: the service, and what it does once and ends: help, upgrade, report, version.
+#include <cstdio>
+
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "audio_common/service.h"
@@ -45,7 +47,8 @@ int main(int argc, char** argv) {
   }
   if (upgrade) return audio_common::exit_status(cuecaster::engine::upgrade_configuration(configuration_file));
   if (report) {
-    fmt::print("{}", cuecaster::engine::server_report(configuration_file, cuecaster::engine::agenda_file));
+    // Unlike fmt::print it doesn't throw when the reader has enough.
+    std::fputs(cuecaster::engine::server_report(configuration_file, cuecaster::engine::agenda_file).c_str(), stdout);
     return 0;
   }
   if (!test) {
@@ -53,7 +56,7 @@ int main(int argc, char** argv) {
     if (!account) audio_common::fatal("Cowardly refusing to start: " + account.error());
   }
   if (version) {
-    fmt::print("cuecaster, version: R0.22.7\n");
+    std::puts("cuecaster, version: R0.22.7");
     return 0;
   }
 

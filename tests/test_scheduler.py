@@ -4,7 +4,7 @@ import contextlib
 import datetime
 import time
 
-from harness import EXTERNAL_BROKER, SiteTest, main
+from harness import EXTERNAL_BROKER, SiteTest, eventually, main
 
 TARGET = {'service': 'trackvault', 'schedulableInstance': 'mainMusicPlayer'}
 CAPABILITIES = {'schedulableInstances': {'mainMusicPlayer': {}}, 'triggerActions': {'gong': {}},
@@ -71,6 +71,12 @@ class Scheduler(SiteTest):
         self.assertEqual((put(122), put(123)), (200, 400))
         self.site.stop_unit('cuecaster.service')
         self.site.expect('cuecaster', 'DELETE', '/configuration/dateClassifications/deep')
+
+    def test_report_may_be_read_in_part(self):
+        self.addCleanup(self.site.expect, 'cuecaster', 'DELETE', '/configuration/schedules/long')
+        self.put('long', 'long' * 2000, {'Interval': {'start': '00:00', 'end': '23:59:59'}})
+        eventually(lambda: len(self.site.run('cuecaster', '-S')[1]) > 8000)
+        self.assertEqual(self.site.run('sh', '-c', 'cuecaster -S > /dev/full'), (0, ''))
 
     def test_client_is_told_of_changes(self):
         with self.site.websocket('cuecaster', '/ws') as client:
