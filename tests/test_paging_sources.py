@@ -243,13 +243,16 @@ class Others(Sources):
         self.leader.announce(op='remove', path=f'/zones/{zone}/niceName')
         self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [B])
 
-        record, other = self.leader.record('zones', zone), str(uuid.uuid4())
-        for changes, device in [
-                ([remove(f'/zones/{zone}'), add(f'/zones/{zone}', record)], B),
-                ([*self.take(C), remove(f'/sourceSelections/{selection}'),
-                  add(f'/sourceSelections/{other}', {'source': link(f'{C} QUIRNAudio')}),
-                  add(f'/destinationConfigs/{record["destinationConfig"]["id"]}/sourceSelections/-',
-                      reference(other))], C)]:
+        record, second, third = self.leader.record('zones', zone), *(str(uuid.uuid4()) for _ in range(2))
+
+        def another(selection, device):
+            config = record['destinationConfig']['id']
+            return [*self.take(device), add(f'/sourceSelections/{selection}', {'source': link(f'{device} QUIRNAudio')}),
+                    add(f'/destinationConfigs/{config}/sourceSelections/-', reference(selection))]
+
+        for changes, device in [([remove(f'/zones/{zone}'), add(f'/zones/{zone}', record)], B),
+                                ([remove(f'/sourceSelections/{selection}'), *another(second, C)], C),
+                                (another(third, LEADING), C), ([remove(f'/sourceSelections/{second}')], LEADING)]:
             self.leader.batch(changes=changes)
             self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [device])
 
@@ -317,6 +320,13 @@ class Others(Sources):
         self.leader.write_file()
         self.leader.set(f'/devices/{A}/niceName', 'Back')
         eventually(lambda: self.shown() == [('quirnPaging', A, None)])
+
+    def test_a_change_that_could_not_be_followed_is_caught_up_with(self):
+        selection = self.in_site(self.create('lineIn')['id'])[1]
+        self.settle()
+        self.leader.fault(how='refuse', path='/v3.0')  # the removal of the zone that is left
+        self.leader.batch(changes=[remove(f'/sourceSelections/{selection["id"]}')])
+        eventually(lambda: self.shown() == [])
 
     def test_a_creation_sees_what_changed_while_its_device_was_asked(self):
         selection = self.in_site(self.create('externalRtp', prio=10)['id'])[1]

@@ -130,12 +130,14 @@ Task<Reply> ApiRouter::read(ApiResource& resource, const ResourceOperation& oper
   co_return co_await dispatch(resource, context, operation);
 }
 
-Task<> ApiRouter::handle_event(ApiResource& resource, const AudioSiteNotificationBody& change, std::string_view topic) {
+Task<bool> ApiRouter::handle_event(ApiResource& resource, const AudioSiteNotificationBody& change,
+                                   std::string_view topic) {
   const Work work = [&](RequestContext& context) { return resource.handle_event(context, change, topic); };
   const Outcome outcome = co_await run(resource, work);
   if (!outcome && !closed_)
     log::error(log_target, "{} could not follow a change on {}: {}", resource.traits.name, topic,
                outcome.error().text());
+  co_return outcome.has_value();
 }
 
 Task<bool> ApiRouter::catch_up() {

@@ -42,7 +42,7 @@ class ApiRouter {
 
   Task<Reply> handle_request(ApiResource& resource, const ResourceOperation& operation);
   // These log their failures.
-  Task<> handle_event(ApiResource& resource, const AudioSiteNotificationBody& change, std::string_view topic);
+  Task<bool> handle_event(ApiResource& resource, const AudioSiteNotificationBody& change, std::string_view topic);
   Task<bool> catch_up();  // whether every resource could
   Task<> replay();        // undoes the change that was cut short, if there is one; a turn
   Task<> cleanup();       // the last turn, also after close()

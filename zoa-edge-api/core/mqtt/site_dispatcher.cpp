@@ -92,7 +92,10 @@ Task<> SiteDispatcher::handle_audio_site_message(async_mqtt_client::Message mess
   ApiResource* const resource = router_.follower_of(collection);
   if (!resource) co_return;
   Notification notification{resource, std::move(message.topic), std::move(envelope->params.body)};
-  if (!resource->traits.takes_turns) co_return co_await hand_over(notification);
+  if (!resource->traits.takes_turns) {
+    co_await hand_over(notification);
+    co_return;
+  }
 
   if (waiting_.size() == most_waiting) {
     log::warn(log_target, "Too many site notifications are waiting. Dropping one on {}.", waiting_.front().topic);
@@ -108,8 +111,9 @@ Task<> SiteDispatcher::take_turns() {
     if (!waiting_.empty()) {
       const Notification notification = std::move(waiting_.front());
       waiting_.pop_front();
-      co_await hand_over(notification);
-      catch_up_is_due_ |= has_missed_;  // it has failed: the site could not be read
+      const bool followed = co_await hand_over(notification);
+      has_missed_ |= !followed;
+      catch_up_is_due_ |= has_missed_;  // also where one has failed before: the site could not be read
     } else if (std::exchange(catch_up_is_due_, false)) {
       const bool missed = std::exchange(has_missed_, false);
       const bool caught_up = co_await router_.catch_up();
@@ -121,11 +125,13 @@ Task<> SiteDispatcher::take_turns() {
   }
 }
 
-Task<> SiteDispatcher::hand_over(const Notification& notification) {
+Task<bool> SiteDispatcher::hand_over(const Notification& notification) {
+  bool all_followed = true;
   for (const AudioSiteNotificationBody& change : notification.changes) {
-    co_await router_.handle_event(*notification.resource, change, notification.topic);
+    all_followed &= co_await router_.handle_event(*notification.resource, change, notification.topic);
     co_await let_others_run();
   }
+  co_return all_followed;
 }
 
 }  // namespace zoa_edge_api

@@ -34,7 +34,7 @@ class SiteDispatcher {
   Task<> receive();
   Task<> handle_audio_site_message(async_mqtt_client::Message message);
   Task<> take_turns();
-  Task<> hand_over(const Notification& notification);
+  Task<bool> hand_over(const Notification& notification);  // whether all of it could be followed
   void ask_to_catch_up(bool missed);
 
   ApiRouter& router_;

@@ -250,7 +250,10 @@ Task<> forget_sources_without_device(Change& change, const AudioSite& site) {
   }
 }
 
-Task<Result<>> selection_removed(Event& event) { return forget_empty_zones(event, event.site, false); }
+Task<Result<>> selection_removed(Event& event) {
+  follow_paging_zones(event, event.site);  // another one may have taken its place before
+  return forget_empty_zones(event, event.site, false);
+}
 
 Task<Result<>> source_removed(Event& event) {
   co_await forget_sources_without_device(event, event.site);
