@@ -338,6 +338,22 @@ class Others(Sources):
             self.leader.release()
         self.assertEqual(made.result()['prio'], 21)
 
+    def test_a_change_that_waited_for_its_turn_sees_what_others_moved_meanwhile(self):
+        slow, id = (self.create(kind)['id'] for kind in ('externalRtp', 'lineIn'))
+        selection, moved = self.in_site(id)[1], f'{B} HardwareAudioInput0'
+        self.settle()
+        self.leader.fault(how='hold', path='/v3.0')
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            pool.submit(self.api, 'PATCH', f'pagingSources/{slow}', {'niceName': 'Slow'})
+            eventually(self.leader.held)
+            deleted = pool.submit(self.api, 'DELETE', f'pagingSources/{id}')
+            self.leader.batch(changes=[add(f'/sources/{id_of(moved)}/class', 'paging'),
+                                       add(f'/sourceSelections/{selection["id"]}/source', link(moved))])
+            self.leader.announced()
+            self.leader.release()
+        self.assertEqual(deleted.result().status, 200)
+        self.assertEqual(self.leader.record('sources', id_of(moved))['class'], None)
+
     def test_devices_come_and_go(self):
         device = self.leader.record('devices', A) | {'id': str(uuid.uuid4())}
         with self.listen() as client:

@@ -3,6 +3,7 @@
 #include "zoa-edge-api/records/paging_kinds.h"
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
+#include "zoa-edge-api/resource_impls/paging_source/priorities.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -10,6 +11,30 @@ Result<Change> Change::begin(RequestContext& context, Echoes& echoes) {
   auto rows = get_all(context.db);
   if (!rows) return passed_on(rows);
   return Change{context, {std::move(*rows), context.writes}, echoes};
+}
+
+void follow_paging_zones(Change& change, const AudioSite& site) {
+  for (const Zone* zone : paging_source_zones(site)) {
+    const SourceSelection* const selection = first_selection_of(site, *zone);
+    const Source* const source = selection ? site.source(selection->source.id) : nullptr;
+    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
+    if (!type) continue;
+    auto row = change.rows.of_zone(zone->id);
+    if (!row && !zone->has(ZoneTag::InternalCreated)) {
+      change.rows.insert(
+          {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
+    }
+    if (!row || (row->device_id == source->device.id && row->source_type == *type)) continue;
+    row->device_id = source->device.id;
+    row->source_type = *type;
+    change.rows.update(*row);
+  }
+}
+
+Result<AudioSite> read_site_in_step(Change& change) {
+  auto site = change.context.leader.read_audio_site_data();
+  if (site) follow_paging_zones(change, *site);
+  return site;
 }
 
 Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint) {

@@ -28,6 +28,12 @@ struct Change {
   Echoes& echoes;
 };
 
+// Makes every row say what its zone plays now, and one for each paging zone of others that has none.
+void follow_paging_zones(Change& change, const AudioSite& site);
+
+// How a flow begins: what others did before it may still be waiting, as notifications, for the turns behind it.
+Result<AudioSite> read_site_in_step(Change& change);
+
 // Name the checkpoint on a line of its own (see task.h).
 Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint);
 

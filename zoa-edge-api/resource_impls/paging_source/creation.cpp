@@ -91,7 +91,7 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
                                                               const PagingSourceCreateProperties& body, bool minimal,
                                                               std::optional<Row> replaced) {
   RequestContext& context = change.context;
-  auto site = context.leader.read_audio_site_data();
+  auto site = read_site_in_step(change);
   if (!site) co_return passed_on(site);
   auto plan = make_plan(change, *site, id, body);
   if (!plan) co_return passed_on(plan);
@@ -129,10 +129,10 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
 Task<Result<PagingSourceReadProperties>> replace_paging_source(Change& change, Uuid id,
                                                                const PagingSourceCreateProperties& body) {
   std::optional<Row> replaced;
-  if (const auto row = change.rows.get(id)) replaced = *row;
-  if (replaced) {
-    const auto site = change.context.leader.read_audio_site_data();
+  if (change.rows.get(id)) {
+    const auto site = read_site_in_step(change);
     if (!site) co_return passed_on(site);
+    replaced = *change.rows.get(id);
     const auto removed = co_await remove_paging_source(change, *site, *replaced);
     if (!removed) {
       audio_common::log::error(log_target, "Existing instance could not be removed. Replace operation failed");

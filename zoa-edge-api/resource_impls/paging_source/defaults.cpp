@@ -31,7 +31,7 @@ Result<> build_follower_ops(Batch& batch, const AudioSite& site, const Row& row,
 }
 
 Task<Result<>> carry_over(Change& change, const PagingSourceCollectionData& given) {
-  const auto site = change.context.leader.read_audio_site_data();
+  const auto site = read_site_in_step(change);
   if (!site) co_return passed_on(site);
   Batch batch;
   std::vector<RollbackParameters> checkpoints;

@@ -113,10 +113,10 @@ void announce_removal(Change& change, const AudioSite& site, const Row& row) {
 }
 
 Task<Result<>> delete_paging_source(Change& change, Uuid id) {
+  auto site = read_site_in_step(change);
+  if (!site) co_return passed_on(site);
   const auto row = change.rows.get(id);
   if (!row) co_return passed_on(row);
-  auto site = change.context.leader.read_audio_site_data();
-  if (!site) co_return passed_on(site);
   const auto stranded = find_stranded_chain(*site, row->zone_id, row->source_type);
   auto removal = stranded ? remove_stranded(change, *site, *row, *stranded) : remove_paging_source(change, *site, *row);
   const auto removed = co_await std::move(removal);

@@ -84,25 +84,6 @@ void forget_sources_without_zone(Change& change, const AudioSite& site) {
   }
 }
 
-// Makes every row say what its zone plays now, and one for each paging zone of others that has none.
-void follow_paging_zones(Change& change, const AudioSite& site) {
-  for (const Zone* zone : paging_source_zones(site)) {
-    const SourceSelection* const selection = first_selection_of(site, *zone);
-    const Source* const source = selection ? site.source(selection->source.id) : nullptr;
-    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
-    if (!type) continue;
-    auto row = change.rows.of_zone(zone->id);
-    if (!row && !zone->has(ZoneTag::InternalCreated)) {
-      change.rows.insert(
-          {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
-    }
-    if (!row || (row->device_id == source->device.id && row->source_type == *type)) continue;
-    row->device_id = source->device.id;
-    row->source_type = *type;
-    change.rows.update(*row);
-  }
-}
-
 void log_if_kept(const Row& row, const Result<>& forgotten) {
   if (!forgotten) log::error(target, "Failed to delete {}. {}", text(row.id), forgotten.error().text());
 }

@@ -40,8 +40,21 @@ class Update {
         body_(std::move(body)),
         options_(body_.options.value_or(PagingSourceUpdateOption())) {}
 
+  // All that can be refused before anything is changed. It takes the site, so that no copy waits for a device.
+  Result<> prepare(AudioSite site) {
+    if (const auto allowed = check_options(options_, kind_); !allowed) return allowed;
+    if (body_.prio) body_.prio = resolve_paging_prio(*body_.prio, site, row_.zone_id);
+    if (const Zone* const zone = site.zone(row_.zone_id)) name_ = zone->nice_name;
+    if (kind_.is.external) return {};  // a "deviceId" means nothing to it
+
+    const auto device = device_id_of(row_);
+    if (!device) return passed_on(device);
+    old_device_ = *device;
+    if (options_.device_id != old_device_) new_device_ = options_.device_id;
+    return new_device_ ? check_device(site, change_.rows.all(), *new_device_, kind_.type) : Result<>();
+  }
+
   Task<Result<PagingSourceReadProperties>> run(bool minimal) {
-    if (const auto fine = prepare(); !fine) co_return passed_on(fine);
     const auto devices = co_await apply_device_changes();
     if (!devices) co_return passed_on(devices);
     const auto sent = co_await change_site();
@@ -66,22 +79,6 @@ class Update {
   }
 
  private:
-  // All that can be refused before anything is changed.
-  Result<> prepare() {
-    if (const auto allowed = check_options(options_, kind_); !allowed) return allowed;
-    const auto site = context_.leader.read_audio_site_data();
-    if (!site) return passed_on(site);
-    if (body_.prio) body_.prio = resolve_paging_prio(*body_.prio, *site, row_.zone_id);
-    if (const Zone* const zone = site->zone(row_.zone_id)) name_ = zone->nice_name;
-    if (kind_.is.external) return {};  // a "deviceId" means nothing to it
-
-    const auto device = device_id_of(row_);
-    if (!device) return passed_on(device);
-    old_device_ = *device;
-    if (options_.device_id != old_device_) new_device_ = options_.device_id;
-    return new_device_ ? check_device(*site, change_.rows.all(), *new_device_, kind_.type) : Result<>();
-  }
-
   Task<Result<>> apply_device_changes() {
     if (!new_device_) {
       if (!options_.sip) co_return Result<>();
@@ -171,9 +168,13 @@ class Update {
 
 Task<Result<PagingSourceReadProperties>> update_instance(Change& change, Uuid id, PagingSourceUpdateProperties body,
                                                          bool minimal) {
+  auto site = read_site_in_step(change);
+  if (!site) co_return passed_on(site);
   auto row = change.rows.get(id);
   if (!row) co_return passed_on(row);
   Update update(change, std::move(*row), std::move(body));
+  const auto fine = update.prepare(std::move(*site));
+  if (!fine) co_return passed_on(fine);
   co_return co_await update.run(minimal);
 }
 
