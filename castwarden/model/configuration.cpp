@@ -172,27 +172,30 @@ void Configuration::add_internal_source(const std::string& id, int port) {
                      .prio = int(sources.size()) + 1});
 }
 
-// The service numbers a family's streams anew at times. The source of one that has gone then goes on with the next.
-void Configuration::follow_stream(const std::string& id, const Family& family, std::span<const std::string> all_ids) {
-  SourceConfig* const left = first(sources, [&](const SourceConfig& source) {
-    return source.internal() && source.id.starts_with(family.name) && std::ranges::count(all_ids, source.id) == 0;
-  });
-  if (find_exactly(id)) {
-    if (left) erase(*left);
-  } else if (left) {
-    left->id = id;
-  } else {
-    add_internal_source(id, family.port);
-  }
-}
-
 void Configuration::sync_internal_sources(std::span<const std::string> stream_ids) {
   if (stream_ids.empty()) return;
-  for (const std::string& id : stream_ids)
-    for (const Family& family : families)
-      if (id.starts_with(family.name)) follow_stream(id, family, stream_ids);
-  if (std::ranges::none_of(stream_ids, [](const std::string& id) { return id.starts_with(sip_family.name); }))
-    remove_sip_source();
+  const auto without_stream = [&](const Family& family) {
+    return first(sources, [&](const SourceConfig& source) {
+      return source.internal() && source.id.starts_with(family.name) && std::ranges::count(stream_ids, source.id) == 0;
+    });
+  };
+  for (const std::string& id : stream_ids) {
+    for (const Family& family : families) {
+      if (!id.starts_with(family.name) || find_exactly(id)) continue;
+      // The service numbers a family's streams anew at times. The source of one that has gone then goes on with the
+      // next.
+      if (SourceConfig* const left = without_stream(family))
+        left->id = id;
+      else
+        add_internal_source(id, family.port);
+    }
+  }
+  const auto has_stream = [&](const Family& family) {
+    return std::ranges::any_of(stream_ids, [&](const std::string& id) { return id.starts_with(family.name); });
+  };
+  for (const Family& family : families)
+    while (const SourceConfig* const left = has_stream(family) ? without_stream(family) : nullptr) erase(*left);
+  if (!has_stream(sip_family)) remove_sip_source();
 }
 
 void Configuration::remove_sip_source(std::string_view stream_id) {

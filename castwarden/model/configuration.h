@@ -47,8 +47,8 @@ struct Configuration {
   Checked<> set_type(SourceConfig& source, SourceType type);
   Checked<> set_latency_profile(SourceConfig& source, LatencyProfile profile);
 
-  // Each of the routing service's send streams that has a family has an Internal source then. The one that a stream
-  // left behind goes when its family has another stream; SIP's always goes.
+  // Each of the routing service's send streams that has a family has an Internal source then. Those that streams
+  // left behind go when their family has another stream; SIP's always goes.
   void sync_internal_sources(std::span<const std::string> stream_ids);
   // The Internal source of that stream, or else the first one whose id contains "SIP".
   void remove_sip_source(std::string_view stream_id = {});
@@ -56,7 +56,6 @@ struct Configuration {
  private:
   Checked<> check_duplicates(const SourceConfig& candidate) const;
   Checked<> replace(SourceConfig& source, SourceConfig changed);
-  void follow_stream(const std::string& id, const Family& family, std::span<const std::string> all_ids);
   void add_internal_source(const std::string& id, int port);
   void erase(const SourceConfig& source);
   void shift_prios(int from, int by);

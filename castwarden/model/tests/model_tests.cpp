@@ -158,6 +158,8 @@ TEST(Configuration, AStreamThatIsNumberedAnewKeepsItsPlace) {
       {{"QUIRNSiren-0", "SIP-0"}, {"SIP-1", "QUIRNSiren-1"}, "1QUIRNSiren-1 2SIP-1 "},
       {{"QUIRNSiren-0", "QUIRNSiren-1"}, {"QUIRNSiren-1"}, "1QUIRNSiren-1 "},
       {{"QUIRNSiren-0"}, {"QUIRNSiren-0", "QUIRNSiren-1"}, "1QUIRNSiren-0 2QUIRNSiren-1 "},
+      {{"QUIRNSiren-0", "QUIRNSiren-1"}, {"QUIRNSiren-1", "QUIRNSiren-2"}, "1QUIRNSiren-2 2QUIRNSiren-1 "},
+      {{"QUIRNSiren-0", "QUIRNSiren-1", "QUIRNSiren-2"}, {"QUIRNSiren-2"}, "1QUIRNSiren-2 "},
       {{"QUIRNSiren-0", "SIP-0"}, {"SIP-1"}, "1QUIRNSiren-0 2SIP-1 "},
   };
   for (const auto& [stored, streams, expected] : cases) {
