@@ -169,7 +169,7 @@ Task<> Connection::run() {
 }
 
 Task<> Connection::run_http2(std::string_view received) {
-  Http2Session session(socket_, routes_, clock_);
+  Http2Session session(socket_, routes_, http2_places_, clock_);
   http2_ = &session;
   const base::AtEnd forget([this] { http2_ = nullptr; });
   co_await session.run(received);

@@ -16,8 +16,8 @@ class Http2Session;
 
 class Connection final : Caller {
  public:
-  Connection(Socket socket, std::span<const Route> routes, audio_common::Clock& clock)
-      : socket_(std::move(socket)), routes_(routes), clock_(clock) {}
+  Connection(Socket socket, std::span<const Route> routes, Http2Places& http2_places, audio_common::Clock& clock)
+      : socket_(std::move(socket)), routes_(routes), http2_places_(http2_places), clock_(clock) {}
   Connection(const Connection&) = delete;
 
   Task<> run();
@@ -42,6 +42,7 @@ class Connection final : Caller {
 
   Socket socket_;
   std::span<const Route> routes_;
+  Http2Places& http2_places_;
   audio_common::Clock& clock_;
   std::optional<audio_common::Clock::Steady> waiting_since_;
   Http2Session* http2_ = nullptr;  // when the client speaks that, and while it runs

@@ -97,9 +97,11 @@ struct Http2Session::Callbacks {
   }
 };
 
-Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, audio_common::Clock& clock)
+Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Http2Places& places,
+                           audio_common::Clock& clock)
     : socket_(socket),
       routes_(routes),
+      places_(places),
       clock_(clock),
       output_(socket.get_executor()),
       session_(Callbacks::new_session(*this)),
@@ -170,7 +172,7 @@ Task<> Http2Session::write() {
 Task<> Http2Session::serve(std::int32_t id) {
   Http2Stream* served = stream(id);
   if (!served) co_return;  // reset at once
-  co_await served->serve(routes_);
+  co_await served->serve(routes_, places_);
   streams_.erase(id);
   idle_since_ = clock_.steady();
   if (is_finishing_ && streams_.empty()) finish();

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/at_end.h"
 #include "base/text.h"
 #include "http/date.h"
 #include "json/utf8.h"
@@ -63,9 +64,11 @@ void Http2Stream::on_closed() {
   changed_.notify_all();
 }
 
-Task<> Http2Stream::serve(std::span<const Route> routes) {
+Task<> Http2Stream::serve(std::span<const Route> routes, Http2Places& places) {
   is_served_ = true;
   waiting_since_.reset();
+  co_await places.send({});
+  const base::AtEnd leave([&places] { places.try_receive(); });
   Response response = empty_response(head_fault_);
   if (!head_fault_) response = co_await answer(routes, request_);
   co_await send(std::move(response));

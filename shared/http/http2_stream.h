@@ -26,7 +26,7 @@ class Http2Stream final : Body, Caller {
   void on_closed();
 
   // Once the head is whole.
-  Task<> serve(std::span<const Route> routes);
+  Task<> serve(std::span<const Route> routes, Http2Places& places);
   bool is_served() const { return is_served_; }
   std::optional<audio_common::Clock::Steady> waiting_since() const { return waiting_since_; }
 

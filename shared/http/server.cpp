@@ -27,9 +27,11 @@ constexpr std::string_view log_target = "http::server";
 // minute, and a slow upload always moves.
 constexpr auto longest_silence = 5min;
 
-// Further clients wait at the door. systemd lets a service open 1024 files: each connection may need two, and the
-// service must still be able to save.
-constexpr std::size_t most_connections = 400;
+// Further clients wait at the door, and the silent ones then have to go sooner. systemd lets a service open 1024 files:
+// each connection may need two and each request over HTTP/2 one, and the service must still be able to save.
+constexpr std::size_t most_connections = 300;
+constexpr std::size_t most_http2_requests = 200;
+constexpr auto longest_silence_in_a_crowd = 10s;
 
 std::expected<asio::ip::tcp::endpoint, std::string> parse_tcp_address(const std::string& text) {
   const std::size_t colon = text.rfind(':');
@@ -60,6 +62,7 @@ struct Server::State {
         clock(clock),
         listening(executor),
         serving(executor),
+        http2_places(executor, most_http2_requests),
         changed(std::move(executor)) {}
 
   std::expected<Acceptor, std::string> open(const Unix& address);
@@ -75,6 +78,7 @@ struct Server::State {
   audio_common::Clock& clock;
   std::string tcp_address;
   audio_common::Tasks listening, serving;
+  Http2Places http2_places;
   std::list<Connection> connections;
   audio_common::Wakeup changed;  // when one comes or goes
   bool is_stopping = false;
@@ -144,7 +148,7 @@ Task<> Server::State::serve(Socket socket) {
   if (is_stopping) co_return;
   boost::system::error_code not_tcp;
   socket.set_option(asio::ip::tcp::no_delay(true), not_tcp);
-  const auto connection = connections.emplace(connections.end(), std::move(socket), routes, clock);
+  const auto connection = connections.emplace(connections.end(), std::move(socket), routes, http2_places, clock);
   changed.notify_all();
   const base::AtEnd leave([&] {
     connections.erase(connection);
@@ -156,10 +160,12 @@ Task<> Server::State::serve(Socket socket) {
 Task<> Server::State::end_silent_connections() {
   for (;;) {
     while (connections.empty()) co_await changed.wait();
-    co_await clock.sleep(1min);
+    co_await clock.sleep(10s);
+    const bool is_crowded = connections.size() >= most_connections || http2_places.size() >= most_http2_requests;
+    const auto patience = is_crowded ? longest_silence_in_a_crowd : longest_silence;
     for (Connection& connection : connections) {
       const auto since = connection.waiting_since();
-      if (since && clock.steady() - *since >= longest_silence) connection.close();
+      if (since && clock.steady() - *since >= patience) connection.close();
     }
   }
 }

@@ -15,6 +15,9 @@ using Socket = audio_common::asio::generic::stream_protocol::socket;
 
 inline constexpr std::size_t head_limit = std::size_t{64} << 10;
 
+// One is taken by each request over HTTP/2 that is being answered, on whatever connection: further ones wait.
+using Http2Places = audio_common::Channel<std::monostate>;
+
 // Marks the time in which the server waits for its client.
 class Waiting {
  public:

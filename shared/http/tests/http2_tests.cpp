@@ -131,7 +131,7 @@ class Http2Test : public testing::Test {
     disconnect();
     Pipe theirs(loop_.executor());
     asio::local::connect_pair(pipe_, theirs);
-    connection_.emplace(Socket(std::move(theirs)), routes_, audio_common::system_clock());
+    connection_.emplace(Socket(std::move(theirs)), routes_, places_, audio_common::system_clock());
     serving_.spawn(connection_->run());
   }
   void disconnect() {
@@ -164,6 +164,7 @@ class Http2Test : public testing::Test {
   };
   Loop loop_;
   Pipe pipe_{loop_.executor()};
+  Http2Places places_{loop_.executor(), 4};
   std::optional<Connection> connection_;
   audio_common::Tasks serving_{loop_.executor()};
 };
@@ -212,6 +213,20 @@ TEST_F(Http2Test, HandlersSeeTheirClientLeave) {
     co_await until_waiting(0);
   };
   loop_.run(leave());
+}
+
+// Each may hold a file open, and one client can ask on many connections.
+TEST_F(Http2Test, RequestsBeyondThePlacesWait) {
+  Http2Client client(pipe_);
+  const auto fill = [&]() -> Task<> {
+    for (int i = 0; i < 6; ++i) client.ask(head("GET", "/wait"));
+    co_await client.send();
+    while (waiting_ < 4) co_await asio::post(loop_.executor(), asio::use_awaitable);
+    EXPECT_EQ(waiting_, 4);
+    pipe_.close();
+    co_await until_waiting(0);
+  };
+  loop_.run(fill());
 }
 
 // They read nothing, and would cost memory or time for as long as they go on.

@@ -214,10 +214,10 @@ TEST_F(ServerTest, TheDoorOpensAgainAfterAFailedAccept) {
 }
 
 // The service needs descriptors for its own work.
-TEST_F(ServerTest, ACrowdWaitsAtTheDoor) {
+TEST_F(ServerTest, ACrowdWaitsAtTheDoorForTheSilentOnesToEnd) {
   const auto exchange = [&]() -> Task<> {
     std::list<RawPeer> idle;
-    while (idle.size() < 400) {
+    while (idle.size() < 300) {
       idle.emplace_back(loop_.executor());
       co_await idle.back().connect(server_.tcp_address());
     }
@@ -226,7 +226,7 @@ TEST_F(ServerTest, ACrowdWaitsAtTheDoor) {
     co_await client.send("POST /refuse HTTP/1.0\r\n\r\n");
     co_await turns();
     EXPECT_FALSE(client.has_received());
-    idle.pop_back();
+    clock_.advance(10s);
     const std::string said = co_await client.receive_all();
     EXPECT_TRUE(said.ends_with("file perimission error")) << said;
   };
