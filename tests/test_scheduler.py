@@ -102,5 +102,20 @@ class Scheduler(SiteTest):
             self.assertIn('Received malformed external MQTT message: ', report['error'])
 
 
+class DestroyedSite(SiteTest):
+    site_options = {'programs': ['cuecaster.socket', 'cuecaster.service']}
+
+    def test_nothing_is_left(self):
+        self.site.expect('cuecaster', 'PUT', '/configuration/schedules/gong',
+                         schedule('gong', {'Trigger': {'at': '12:00'}}))
+        folder = self.site.directory / 'vereviz/cuecaster'
+        half = folder / '.atomicwriteAbc123/tmpfile.tmp'  # of a killed writer
+        half.parent.mkdir()
+        half.write_text('{')
+        self.site.settings_file.unlink()
+        eventually(lambda: self.site.state('cuecaster.service')['state'] == 'inactive')
+        self.assertEqual(list(folder.iterdir()), [])
+
+
 if __name__ == '__main__':
     main()

@@ -2,6 +2,7 @@
 
 #include <boost/asio/redirect_error.hpp>
 #include <cstdlib>
+#include <filesystem>
 #include <unistd.h>
 
 #include "audio_common/local_time.h"
@@ -40,6 +41,7 @@ std::expected<std::shared_ptr<const model::SchedulerConfigFile>, std::string> lo
 Task<> remove_configuration_and_exit(CuecasterContext& context) {
   const auto guard = co_await context.mutex.lock();
   ::unlink(context.configuration_file.c_str());
+  base::remove_leftovers(std::filesystem::path(context.configuration_file).parent_path());
   std::_Exit(0);
 }
 
