@@ -58,6 +58,7 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
     if (overfull == OverfullDay::Refuse || planned.error().reason != model::too_many_events) {
       return std::unexpected(planned.error());
     }
+    fresh.lacks_a_day_ = true;
     log::error(log_target, "Nothing of {} is carried out: {}", text(day), planned.error().message);
   }
   fresh.process(now, nullptr, previous);
@@ -68,6 +69,7 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
 std::expected<void, ApiError> Executor::begin_day(const DateTime& now, const model::SchedulerConf& configuration) {
   model::ComputeContext context(configuration);
   auto planned = plan(now.date - span_.first, context);
+  lacks_a_day_ = !planned;
   if (planned)
     today_ = now.date;
   else

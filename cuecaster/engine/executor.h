@@ -42,6 +42,7 @@ class Executor {
   bool is_new_day(const DateTime& now) const { return now.date > today_ && now >= next_try_; }
   // Adds what the new date brings. After an error nothing has changed, and it is due again a minute later.
   std::expected<void, ApiError> begin_day(const DateTime& now, const model::SchedulerConf& configuration);
+  bool lacks_a_day() const { return lacks_a_day_; }  // that had too many events
 
   // Everything due up to and at `now`; true when an interval began or ended, or the fallback changed.
   bool process_due_events(const DateTime& now, Ipc& ipc) { return process(now, &ipc, nullptr); }
@@ -80,7 +81,8 @@ class Executor {
 
   std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
   Date today_;
-  DateTime next_try_;    // to begin the next day
+  DateTime next_try_;  // to begin the next day
+  bool lacks_a_day_ = false;
   model::DaySpan span_;  // of the configuration that the events come from
   ServiceStates states_;
   DateTime processed_until_;

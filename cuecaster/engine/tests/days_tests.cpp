@@ -99,22 +99,22 @@ TEST(Days, AVirtualClockStopsAtTheEndOfTheCalendar) {
 }
 
 TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
-  // Six schedules that fire every second are too much; on Saturday there are none.
+  // Seven schedules that fire every second are too much; on Saturday there are none.
   auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)), "08:00", "19:03");
   const auto mad = on("Sun", entry("gong", interval("00:00", "23:59:59", R"(,"triggerPeriodSeconds":1)")));
-  for (int i = 0; i < 6; ++i) {
+  for (int i = 0; i < 7; ++i) {
     configuration.schedules[fmt::format("mad{}", i)] = schedules_of(R"({"s":{"e":)" + mad + "}}").schedules["s"];
   }
   EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T00:05"), "00:03 silence; ");
 
-  // Neither a start nor a jump of the clock fails on that day, and the schedules can be removed.
+  // Neither a start nor a jump of the clock fails on that day, and the schedules can be removed one by one.
   Scheduler scheduler("2025-03-02T00:01", configuration);
   EXPECT_EQ(scheduler.until("2025-03-02T00:05"), "00:03 silence; ");
   scheduler.context().time_source = model::VirtualTime{at("2025-03-09T00:01"), 60};
   EXPECT_EQ(scheduler.until("2025-03-09T00:05"), "00:02 music; 00:03 silence; ");
-  const std::string whole = json::compact(configuration);
-  EXPECT_EQ(scheduler.call("set", "configuration", whole), "TooManyEvents");
-  EXPECT_EQ(scheduler.call("remove", "configuration/schedules/mad0"), R"({"status":"ok"})");
+  for (const char* schedule : {"mad0", "mad1"})
+    EXPECT_EQ(scheduler.call("remove", fmt::format("configuration/schedules/{}", schedule)), R"({"status":"ok"})");
+  EXPECT_EQ(scheduler.call("set", "configuration", json::compact(configuration)), "TooManyEvents");
 }
 
 // What is on is the same for an executor that ran all year and for one that starts at that moment.
