@@ -63,6 +63,7 @@ struct Server::State {
         listening(executor),
         serving(executor),
         http2_places(executor, most_http2_requests),
+        crowd(executor),
         changed(std::move(executor)) {}
 
   std::expected<Acceptor, std::string> open(const Unix& address);
@@ -70,6 +71,9 @@ struct Server::State {
   Task<> accept(Acceptor acceptor);
   std::expected<Socket, int> accept_one(Acceptor& acceptor);
   Task<> serve(Socket socket);
+  bool is_crowded() const {
+    return connections.size() >= most_connections || http2_places.size() >= most_http2_requests;
+  }
   Task<> end_silent_connections();
   Task<> cancel_after(std::chrono::nanoseconds grace);
 
@@ -80,6 +84,7 @@ struct Server::State {
   audio_common::Tasks listening, serving;
   Http2Places http2_places;
   std::list<Connection> connections;
+  audio_common::Wakeup crowd;    // when one waits at the door
   audio_common::Wakeup changed;  // when one comes or goes
   bool is_stopping = false;
 };
@@ -119,7 +124,10 @@ std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
 
 Task<> Server::State::accept(Acceptor acceptor) {
   for (;;) {
-    while (connections.size() >= most_connections) co_await changed.wait();
+    while (connections.size() >= most_connections) {
+      crowd.notify_all();
+      co_await changed.wait();
+    }
     auto socket = accept_one(acceptor);
     if (socket) {
       serving.spawn(serve(std::move(*socket)));
@@ -160,9 +168,9 @@ Task<> Server::State::serve(Socket socket) {
 Task<> Server::State::end_silent_connections() {
   for (;;) {
     while (connections.empty()) co_await changed.wait();
-    co_await clock.sleep(10s);
-    const bool is_crowded = connections.size() >= most_connections || http2_places.size() >= most_http2_requests;
-    const auto patience = is_crowded ? longest_silence_in_a_crowd : longest_silence;
+    const auto next_look = clock.steady() + (is_crowded() ? longest_silence_in_a_crowd : 1min);
+    co_await clock.wait_until(next_look, crowd);
+    const auto patience = is_crowded() ? longest_silence_in_a_crowd : longest_silence;
     for (Connection& connection : connections) {
       const auto since = connection.waiting_since();
       if (since && clock.steady() - *since >= patience) connection.close();
