@@ -67,12 +67,19 @@ class Recorder(RecorderTest):
                 self.assertIn('video reader: a key frame is wanted', recorder.log())
 
     def test_a_network_device_brings_both_streams(self):
-        path, film = self.film('libx264', '-f', 'lavfi', '-i', 'anoisesrc=d=30')
+        path, film = self.film('libx264', '-f', 'lavfi', '-i', 'anoisesrc=d=30', '-bf', '2')
         (self.site.directory / 'run/readers').mkdir()
         (self.site.directory / 'run/readers/librtsp-reader.so.0').symlink_to('/run/build/lib/video/libkvf-reader.so.0')
-        recorder = self.record(*FOUR_SECONDS, stream=f'device={path}&speed=10')
-        self.assert_unbroken(self.segments(recorder), film)
-        self.assertEqual(self.recording(recorder)['source'], path)
+        for container in 'matroska', 'mp4', 'cmaf':
+            with self.subTest(container):
+                recorder = self.record('-c', container, *FOUR_SECONDS, stream=f'device={path}&speed=10')
+                segments, begins = self.segments(recorder), {}
+                self.assert_unbroken(segments, film)
+                self.assertEqual(self.recording(recorder)['source'], path)
+                for kind, packets in (found for content in segments for found in probe(content).items()):
+                    begins.setdefault(kind, packets[0].time)
+                # FFmpeg shows the reordered frames of CMAF one frame late.
+                self.assertAlmostEqual(begins['video'], begins['audio'], delta=0.11)
 
         # Its video falls silent within the post duration, while the audio goes on.
         path, _ = self.film('libx264', '-f', 'lavfi', '-i', 'anoisesrc=d=30', '-vf', 'trim=duration=1')

@@ -33,9 +33,8 @@ bool SegmentWriter::create_encryption_data() {
 }
 
 bool SegmentWriter::create_recording_entry(const AVPacket& first, std::int64_t buffered) {
-  // Frames that are reordered need the lead of their decoding times: no muxer takes one that is shown before it.
-  pts_base_ = video_ ? first.dts : first.pts;
-  dts_base_ = first.dts;
+  // Reordered frames may have sound beside them from before the first is shown, and players skip what lies before 0.
+  origin_ = video_ && audio_ ? first.dts : first.pts;
   start_time_ = first.pos;
   if (first.pos <= 0) {
     start_time_ = g_get_real_time() - (buffered + first.duration);
@@ -71,8 +70,10 @@ SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {
 bool SegmentWriter::write_frame(AVPacket& packet, AVRational time_base) {
   if (!segment_ || packet.stream_index >= bool(video_) + bool(audio_)) return false;
   durations_.at(packet.stream_index) += packet.duration;
-  packet.pts -= pts_base_;
-  packet.dts -= dts_base_;
+  // The pre-buffer lined sound up with when frames are decoded. Where dts and pts differ, MP4 hides a part of it.
+  if (!video_ || packet.stream_index != 0) packet.dts = packet.pts;
+  packet.pts -= origin_;
+  packet.dts -= origin_;
   const bool written = segment_->write(packet, time_base);
   report_size(segment_->bytes());
   return written;
@@ -83,10 +84,7 @@ std::optional<std::int64_t> SegmentWriter::end_current_segment(bool final) {
   const std::int64_t duration = final ? std::ranges::max(durations_) : durations_.front();
   std::ranges::fill(durations_, 0);
   start_time_ += duration;
-  if (!parameters_.is_cmaf) {
-    pts_base_ += duration;
-    dts_base_ += duration;
-  }
+  if (!parameters_.is_cmaf) origin_ += duration;
 
   const std::string name = std::exchange(segment_name_, {}).value_or("");
   std::unique_ptr<Segment> segment = std::move(segment_);

@@ -57,7 +57,7 @@ struct takebox_av_data {
 
   std::atomic<const char*> client_id_ = nullptr;  // the output's
   std::int64_t start_time_ = 0;
-  std::int64_t pts_base_ = 0, dts_base_ = 0;  // what is written as 0
+  std::int64_t origin_ = 0;  // what is written as 0
   std::uint64_t segment_count_ = 0;
   std::vector<std::uint8_t> stage_;  // lent to each segment
 
