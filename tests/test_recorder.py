@@ -1,11 +1,14 @@
 """takebox_av with the audio daemon, a manager and the receivers on the bus; ffprobe and openssl judge what it wrote."""
 
+import fcntl
 import hashlib
+import os
 import pathlib
 import signal
 import ssl
 import struct
 import subprocess
+import termios
 import time
 import uuid
 
@@ -19,6 +22,11 @@ KEY, KEY_ID = '000102030405060708090a0b0c0d0e0f', '00112233-4455-6677-8899-aabbc
 FIXED_KEY = ['-c', 'cmaf', '--encryption-fixed-key', KEY, '--encryption-fixed-key-id', KEY_ID]
 SHORT = ['--segment-duration', '1,2,4']
 FOUR_SECONDS = [*SHORT, '--stop-on-start', '-p', 4000]
+
+
+def waiting(pipe):
+    """How many bytes."""
+    return struct.unpack('i', fcntl.ioctl(pipe, termios.FIONREAD, bytes(4)))[0]
 
 
 class Recorder(RecorderTest):
@@ -133,6 +141,20 @@ class Recorder(RecorderTest):
         recorder.send(STOP_NOW)
         self.assertEqual(recorder.wait(15), 0)
         self.assertGreaterEqual(len(self.audio(recorder)), 94)
+
+    def test_an_upload_that_nobody_reads_holds_no_stop_up(self):
+        recorders = {}
+        for kind in STOP, ABORT:
+            path = self.site.directory / f'uploads/unread-{kind}.clip'
+            os.mkfifo(path)
+            pipe = os.open(path, os.O_RDONLY | os.O_NONBLOCK)
+            self.addCleanup(os.close, pipe)
+            recorders[kind] = self.recorder('-u', f'unread-{kind}', stream='audiocodec=pcm&speed=20'), pipe
+        for kind, (recorder, pipe) in recorders.items():
+            eventually(lambda: waiting(pipe) > 60_000, 30)
+            recorder.send(kind)
+        for recorder, _ in recorders.values():
+            self.assertEqual(recorder.wait(20), 0)
 
     def test_queued_segments_count_against_the_memory_limit(self):
         self.fault('StartNewSpanWithTracks', delay=7)

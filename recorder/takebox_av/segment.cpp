@@ -37,7 +37,7 @@ bool add_producer_time(AVPacket& packet, std::int64_t start) {
 
 }  // namespace
 
-Segment::Segment(const takebox_av_parameters& parameters) : parameters_(parameters) {}
+Segment::Segment(takebox_av_parameters& parameters) : parameters_(parameters) {}
 
 Segment::~Segment() {
   muxer_.reset();
@@ -46,7 +46,7 @@ Segment::~Segment() {
 
 void Segment::free_muxer(AVFormatContext* muxer) { avformat_free_context(muxer); }
 
-std::unique_ptr<Segment> Segment::begin(const takebox_av_parameters& parameters, const Description& description,
+std::unique_ptr<Segment> Segment::begin(takebox_av_parameters& parameters, const Description& description,
                                         AVPacket& first) {
   const bool is_mp4 = parameters.is_cmaf || std::string_view(parameters.container_format) == "mp4";
   const char* format = is_mp4 ? "mp4" : parameters.container_format;
@@ -81,7 +81,7 @@ bool Segment::open_file(const Description& description, const std::string& path)
                                       ? fcntl(std::atoi(path.c_str() + 3), F_DUPFD_CLOEXEC, 0)
                                       : open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
   auto file = descriptor ? SegmentFile::open(std::move(descriptor), parameters_.is_cmaf, std::move(encryptor),
-                                             description.stage)
+                                             description.stage, StopState(parameters_))
                          : std::unexpected(AVERROR(errno));
   if (!file) {
     log_warning("Could not open output '{}'. Error: '{}'", url_, error_text(file.error()));

@@ -33,7 +33,7 @@ class Segment {
   };
 
   // Writes the header. In CMAF `first` is given the segment's wall-clock time.
-  static std::unique_ptr<Segment> begin(const takebox_av_parameters& parameters, const Description& description,
+  static std::unique_ptr<Segment> begin(takebox_av_parameters& parameters, const Description& description,
                                         AVPacket& first);
   ~Segment();
 
@@ -46,13 +46,13 @@ class Segment {
  private:
   static void free_muxer(AVFormatContext* muxer);
 
-  explicit Segment(const takebox_av_parameters& parameters);
+  explicit Segment(takebox_av_parameters& parameters);
   bool open_file(const Description& description, const std::string& path);
   bool write_header(const Description& description, AVPacket& first);
   int outcome(int muxer_result);
   void report(int error) const;
 
-  const takebox_av_parameters& parameters_;
+  takebox_av_parameters& parameters_;
   std::string url_;
   std::unique_ptr<SegmentFile> file_;  // none for a format that needs none
   base::Owned<AVFormatContext, free_muxer> muxer_;

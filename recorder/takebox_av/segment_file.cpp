@@ -1,7 +1,9 @@
 #include "recorder/takebox_av/segment_file.h"
 
 #include <algorithm>
+#include <climits>
 #include <fcntl.h>
+#include <poll.h>
 #include <utility>
 
 #include "base/at_end.h"
@@ -16,6 +18,8 @@ extern "C" {
 
 namespace recorder {
 
+using namespace std::chrono_literals;
+
 constexpr std::size_t largest_kept_stage = 1 << 20;
 
 void SegmentFile::free_io(AVIOContext* io) {
@@ -25,10 +29,11 @@ void SegmentFile::free_io(AVIOContext* io) {
 
 std::expected<std::unique_ptr<SegmentFile>, int> SegmentFile::open(base::FileDescriptor file, bool fragmented,
                                                                    std::optional<SegmentEncryptor> encryptor,
-                                                                   Bytes& stage) {
-  std::unique_ptr<SegmentFile> self(new SegmentFile);
+                                                                   Bytes& stage, StopState stop) {
+  std::unique_ptr<SegmentFile> self(new SegmentFile(stop));
   const off_t offset = lseek(file.get(), 0, SEEK_CUR);
-  self->seekable_ = offset >= 0 && !(fcntl(file.get(), F_GETFL) & O_APPEND);
+  self->is_pipe_ = offset < 0;
+  self->seekable_ = !self->is_pipe_ && !(fcntl(file.get(), F_GETFL) & O_APPEND);
   self->begin_ = self->position_ = self->end_ = self->seekable_ ? offset : 0;
   self->file_ = std::move(file);
   if (encryptor || (fragmented && !self->seekable_)) self->stage_.emplace(Stage{stage, self->begin_, self->begin_});
@@ -66,11 +71,35 @@ std::int64_t SegmentFile::seek(std::int64_t position, int whence) {
 
 int SegmentFile::write_to_file(std::span<const std::uint8_t> bytes) {
   if (error_) return error_;
-  const auto written = base::write_all(file_.get(), {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const auto written = is_pipe_ ? write_to_pipe(content) : base::write_all(file_.get(), content);
   if (!written) return error_ = AVERROR(written.error().value());
   position_ += bytes.size();
   end_ = std::max(end_, position_);
   return 0;
+}
+
+// In pieces that never block where there is room.
+std::expected<void, std::error_code> SegmentFile::write_to_pipe(std::string_view content) const {
+  while (!content.empty()) {
+    if (!wait_for_room()) return std::unexpected(std::make_error_code(std::errc::timed_out));
+    const ssize_t written = ::write(file_.get(), content.data(), std::min<std::size_t>(content.size(), PIPE_BUF));
+    if (written < 0 && errno != EAGAIN && errno != EINTR)
+      return std::unexpected(std::error_code(errno, std::generic_category()));
+    if (written > 0) content.remove_prefix(written);
+  }
+  return {};
+}
+
+bool SegmentFile::wait_for_room() const {
+  constexpr std::chrono::milliseconds tick = 1s;
+  std::chrono::milliseconds waited{};  // since there was a stop
+  pollfd room{file_.get(), POLLOUT};
+  while (poll(&room, 1, tick.count()) < 1) {
+    const auto patience = stop_.patience();
+    if (patience && (waited += tick) >= *patience) return false;
+  }
+  return true;
 }
 
 int SegmentFile::settle() {

@@ -10,6 +10,7 @@
 #include "base/file_descriptor.h"
 #include "base/owned.h"
 #include "recorder/takebox_av/segment_encryptor.h"
+#include "recorder/takebox_av/stop_state.h"
 
 struct AVIOContext;
 
@@ -19,8 +20,10 @@ class SegmentFile {
  public:
   // `fragmented`: the muxer never goes back into what one of its calls has finished; an encryptor needs that.
   // `stage` is room that serves one segment after the other: fresh pages for each would cost more than the cipher.
+  // `stop` says how long a pipe that nobody reads may hold the recording up.
   static std::expected<std::unique_ptr<SegmentFile>, int> open(base::FileDescriptor file, bool fragmented,
-                                                               std::optional<SegmentEncryptor> encryptor, Bytes& stage);
+                                                               std::optional<SegmentEncryptor> encryptor, Bytes& stage,
+                                                               StopState stop);
 
   AVIOContext* io() const { return io_.get(); }
 
@@ -35,13 +38,16 @@ class SegmentFile {
  private:
   static void free_io(AVIOContext* io);
 
-  SegmentFile() = default;
+  explicit SegmentFile(StopState stop) : stop_(stop) {}
   int write(std::uint8_t* bytes, int size);
   std::int64_t seek(std::int64_t position, int whence);
   int write_to_file(std::span<const std::uint8_t> bytes);
+  std::expected<void, std::error_code> write_to_pipe(std::string_view content) const;
+  bool wait_for_room() const;
 
+  const StopState stop_;
   base::FileDescriptor file_;
-  bool seekable_ = false;
+  bool is_pipe_ = false, seekable_ = false;          // neither: a file that is only appended to
   std::int64_t begin_ = 0, position_ = 0, end_ = 0;  // in the file
   int error_ = 0;
 

@@ -38,6 +38,14 @@ bool StopState::is_over() const {
 
 bool StopState::pre_buffering() const { return std::atomic_ref(parameters_.pre_buffering); }
 
+std::optional<std::chrono::milliseconds> StopState::patience() const {
+  constexpr std::chrono::milliseconds to_finish = std::chrono::seconds(10);
+  const Phase now = phase();
+  if (now == Phase::Running) return std::nullopt;
+  return now == Phase::AfterPostDuration ? to_finish + std::chrono::milliseconds(parameters_.post_duration_ms)
+                                         : to_finish;
+}
+
 void StopState::stop_with_post_duration() {
   if (tighten(Phase::AfterPostDuration)) log_info("Stopping with post duration {} ms", parameters_.post_duration_ms);
 }

@@ -3,7 +3,9 @@
 // the recording thread, also one that waits for a reader which has fallen silent.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "recorder/takebox_av/parameters.h"
 
@@ -18,6 +20,8 @@ class StopState {
   Phase phase() const;
   bool is_over() const;  // nothing more is to be recorded
   bool pre_buffering() const;
+  // How long others may still hold the recording up; without a stop, as long as they like.
+  std::optional<std::chrono::milliseconds> patience() const;
 
   // Requests. One that is no stricter than the present is ignored.
   void stop_with_post_duration();

@@ -1,4 +1,5 @@
-"""Gives a recording the one file that would be uploaded, and keeps it in /run/uploads under the upload options."""
+"""Gives a recording the one file that would be uploaded, and keeps it in /run/uploads under the upload options. Where a
+FIFO of that name lies and somebody has it open to read, the recording gets a pipe."""
 
 import pathlib
 import urllib.parse

@@ -1,7 +1,11 @@
+#include <fcntl.h>
+#include <future>
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
 #include <set>
+#include <sys/socket.h>
 
+#include "base/file_descriptor.h"
 #include "base/tests/support.h"
 #include "recorder/takebox_av/encryption_data.h"
 #include "recorder/takebox_av/segment_writer.h"
@@ -33,14 +37,17 @@ TEST(SegmentLimits, WhenASegmentEnds) {
   }
 }
 
-// A writer of H.264 and AAC, through the library's C functions, with an output that names a file.
+// A writer of H.264 and AAC, through the library's C functions, with an output that names a file or has a descriptor.
 class Writer : public testing::Test, protected output_interface {
  protected:
   Writer() : output_interface{} {
     create_recording = [](auto...) { return "V1"; };
     start_new_segment = [](auto...) { return g_strdup("name"); };
-    get_segment_filename = [](output_interface* self, const char*, gboolean*) {
-      return g_strdup((static_cast<Writer*>(self)->folder / "segment").c_str());
+    get_segment_filename = [](output_interface* table, const char*, gboolean* is_descriptor) {
+      auto& self = *static_cast<Writer*>(table);
+      *is_descriptor = bool(self.descriptor);
+      return self.descriptor ? g_strdup_printf("fd:%d", self.descriptor.get())
+                             : g_strdup((self.folder / "segment").c_str());
     };
     set_segment_stop_time = [](output_interface* self, const char*, GDateTime* end, gboolean) -> gboolean {
       static_cast<Writer*>(self)->ends.push_back(instant_of(end));
@@ -66,6 +73,7 @@ class Writer : public testing::Test, protected output_interface {
   }
 
   const base::TemporaryDirectory folder;
+  base::FileDescriptor descriptor;
   const glib_support::HashTable video = settings_of({{"codec", "h264"}, {"width", "64"}, {"height", "64"}});
   const glib_support::HashTable audio =
       settings_of({{"codec", "aac"}, {"samplerate", "48000"}, {"nbrofchannels", "1"}, {"extradata", "\x11\x88"}});
@@ -78,6 +86,33 @@ TEST_F(Writer, TheClockFollowsStreamZeroUntilTheLastSegment) {
   begin();
   for (int number : {0, 1, 2}) write_segment(number, number == 2);
   EXPECT_EQ(ends, (std::vector{1001 * second, 1002 * second, 1003 * second + 20'000}));
+}
+
+TEST_F(Writer, APipeOrSocketGetsWhatAFileGets) {
+  parameters.container_format = "cmaf";
+  constexpr int units = 10'000;  // more than fits into either
+  begin();
+  write_segment(0, true, units);
+  const std::string written = base::read_text(folder / "segment.mp4");
+
+  for (const bool is_pipe : {true, false}) {
+    int ends[2];
+    ASSERT_EQ(is_pipe ? pipe(ends) : socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const base::FileDescriptor reading(ends[0]);
+    descriptor = base::FileDescriptor(ends[1]);
+    fcntl(descriptor.get(), F_SETFL, O_NONBLOCK);
+    auto received = std::async(std::launch::async, [&] {
+      std::string content;
+      char piece[1000];
+      for (ssize_t size; (size = read(reading.get(), piece, sizeof piece)) > 0;) content.append(piece, size);
+      return content;
+    });
+    begin();
+    write_segment(0, true, units);
+    writer.reset();
+    descriptor = {};
+    EXPECT_TRUE(received.get() == written) << is_pipe;
+  }
 }
 
 // FFmpeg's reader passes over most of these offsets; other players follow them.
