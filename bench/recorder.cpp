@@ -10,9 +10,9 @@
 #include <sys/un.h>
 
 #include "base/files.h"
-#include "recorder/takebox_av/packet_buffer.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
 #include "recorder/takebox_av/process_setup.h"
-#include "recorder/takebox_av/recording_control.h"
+#include "recorder/takebox_av/recording/recording_control.h"
 #include "recorder/takebox_av/tests/support.h"
 
 namespace {

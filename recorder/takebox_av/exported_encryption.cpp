@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 #include <utility>
 
-#include "recorder/takebox_av/encryption_data.h"
-#include "recorder/takebox_av/key_texts.h"
-#include "recorder/takebox_av/segment_writer.h"
+#include "recorder/takebox_av/encryption/encryption_data.h"
+#include "recorder/takebox_av/encryption/key_texts.h"
+#include "recorder/takebox_av/segments/segment_writer.h"
 #include "recorder/takebox_av/takebox_av.h"
 
 using namespace recorder;

@@ -1,10 +1,10 @@
 // The pre-buffer, the writer, the recording thread and the outputs, as C sees them.
-#include "recorder/takebox_av/media_receiver.h"
-#include "recorder/takebox_av/packet_buffer.h"
-#include "recorder/takebox_av/recording_control.h"
-#include "recorder/takebox_av/single_upload.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
+#include "recorder/takebox_av/outputs/media_receiver.h"
+#include "recorder/takebox_av/outputs/single_upload.h"
+#include "recorder/takebox_av/outputs/track_description.h"
+#include "recorder/takebox_av/recording/recording_control.h"
 #include "recorder/takebox_av/takebox_av.h"
-#include "recorder/takebox_av/track_description.h"
 
 using namespace recorder;
 

@@ -7,14 +7,14 @@
 
 #include "base/at_end.h"
 #include "glib_support/source.h"
-#include "recorder/takebox_av/codec_parameters.h"
-#include "recorder/takebox_av/device_services.h"
-#include "recorder/takebox_av/log.h"
-#include "recorder/takebox_av/option_texts.h"
-#include "recorder/takebox_av/parameter_files.h"
-#include "recorder/takebox_av/stream_settings.h"
+#include "recorder/takebox_av/common/device_services.h"
+#include "recorder/takebox_av/common/log.h"
+#include "recorder/takebox_av/common/option_texts.h"
+#include "recorder/takebox_av/common/parameter_files.h"
+#include "recorder/takebox_av/common/stream_settings.h"
+#include "recorder/takebox_av/common/time_texts.h"
+#include "recorder/takebox_av/outputs/codec_parameters.h"
 #include "recorder/takebox_av/takebox_av.h"
-#include "recorder/takebox_av/time_texts.h"
 
 using namespace recorder;
 

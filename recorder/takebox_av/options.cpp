@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "base/owned.h"
-#include "recorder/takebox_av/key_texts.h"
-#include "recorder/takebox_av/log.h"
-#include "recorder/takebox_av/option_texts.h"
+#include "recorder/takebox_av/common/log.h"
+#include "recorder/takebox_av/common/option_texts.h"
+#include "recorder/takebox_av/encryption/key_texts.h"
 #include "recorder/takebox_av/takebox_av.h"
 
 namespace recorder {

@@ -8,7 +8,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
-#include "recorder/takebox_av/log.h"
+#include "recorder/takebox_av/common/log.h"
 #include "recorder/takebox_av/takebox_av.h"
 
 extern "C" {

@@ -5,19 +5,19 @@
 #include <sys/stat.h>
 
 #include "base/at_end.h"
-#include "recorder/takebox_av/device_services.h"
-#include "recorder/takebox_av/log.h"
-#include "recorder/takebox_av/manager_link.h"
-#include "recorder/takebox_av/media_receiver.h"
-#include "recorder/takebox_av/option_texts.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
+#include "recorder/takebox_av/common/device_services.h"
+#include "recorder/takebox_av/common/log.h"
+#include "recorder/takebox_av/common/option_texts.h"
+#include "recorder/takebox_av/common/time_texts.h"
 #include "recorder/takebox_av/options.h"
-#include "recorder/takebox_av/packet_buffer.h"
+#include "recorder/takebox_av/outputs/media_receiver.h"
+#include "recorder/takebox_av/outputs/single_upload.h"
 #include "recorder/takebox_av/process_setup.h"
 #include "recorder/takebox_av/readers.h"
-#include "recorder/takebox_av/recording_control.h"
-#include "recorder/takebox_av/single_upload.h"
+#include "recorder/takebox_av/recording/manager_link.h"
+#include "recorder/takebox_av/recording/recording_control.h"
 #include "recorder/takebox_av/takebox_av.h"
-#include "recorder/takebox_av/time_texts.h"
 
 namespace recorder {
 namespace {

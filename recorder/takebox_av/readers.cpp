@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "glib_support/error.h"
-#include "recorder/takebox_av/log.h"
-#include "recorder/takebox_av/option_texts.h"
-#include "recorder/takebox_av/packet_buffer.h"
-#include "recorder/takebox_av/parameter_files.h"
-#include "recorder/takebox_av/stream_settings.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
+#include "recorder/takebox_av/common/log.h"
+#include "recorder/takebox_av/common/option_texts.h"
+#include "recorder/takebox_av/common/parameter_files.h"
+#include "recorder/takebox_av/common/stream_settings.h"
 #include "recorder/takebox_av/takebox_av.h"
 
 namespace recorder {

@@ -1,8 +1,8 @@
 #include <future>
 #include <gtest/gtest.h>
 
-#include "recorder/takebox_av/packet_buffer.h"
-#include "recorder/takebox_av/stop_state.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
+#include "recorder/takebox_av/buffer/stop_state.h"
 #include "recorder/takebox_av/tests/support.h"
 
 namespace recorder {

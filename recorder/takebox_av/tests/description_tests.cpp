@@ -1,13 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "base/tests/support.h"
-#include "recorder/takebox_av/codec_parameters.h"
-#include "recorder/takebox_av/key_texts.h"
-#include "recorder/takebox_av/option_texts.h"
-#include "recorder/takebox_av/parameter_files.h"
+#include "recorder/takebox_av/common/option_texts.h"
+#include "recorder/takebox_av/common/parameter_files.h"
+#include "recorder/takebox_av/common/time_texts.h"
+#include "recorder/takebox_av/encryption/key_texts.h"
+#include "recorder/takebox_av/outputs/codec_parameters.h"
+#include "recorder/takebox_av/outputs/track_description.h"
 #include "recorder/takebox_av/tests/support.h"
-#include "recorder/takebox_av/time_texts.h"
-#include "recorder/takebox_av/track_description.h"
 
 namespace recorder {
 namespace {

@@ -7,11 +7,11 @@
 
 #include "base/file_descriptor.h"
 #include "base/tests/support.h"
-#include "recorder/takebox_av/encryption_data.h"
-#include "recorder/takebox_av/segment_writer.h"
+#include "recorder/takebox_av/common/time_texts.h"
+#include "recorder/takebox_av/encryption/encryption_data.h"
+#include "recorder/takebox_av/segments/segment_writer.h"
 #include "recorder/takebox_av/takebox_av.h"
 #include "recorder/takebox_av/tests/support.h"
-#include "recorder/takebox_av/time_texts.h"
 
 namespace recorder {
 namespace {
