@@ -1,6 +1,7 @@
 #include "recorder/takebox_av/segments/segment_file.h"
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <fcntl.h>
 #include <poll.h>
@@ -17,8 +18,6 @@ extern "C" {
 }
 
 namespace recorder {
-
-using namespace std::chrono_literals;
 
 constexpr std::size_t largest_kept_stage = 1 << 20;
 
@@ -92,12 +91,16 @@ std::expected<void, std::error_code> SegmentFile::write_to_pipe(std::string_view
 }
 
 bool SegmentFile::wait_for_room() const {
-  constexpr std::chrono::milliseconds tick = 1s;
-  std::chrono::milliseconds waited{};  // since there was a stop
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point begin = Clock::now();
   pollfd room{file_.get(), POLLOUT};
-  while (poll(&room, 1, tick.count()) < 1) {
+  while (poll(&room, 1, 1000) < 1) {  // a signal ends it early
     const auto patience = stop_.patience();
-    if (patience && (waited += tick) >= *patience) return false;
+    if (!patience) {
+      begin = Clock::now();
+    } else if (Clock::now() - begin >= *patience) {
+      return false;
+    }
   }
   return true;
 }

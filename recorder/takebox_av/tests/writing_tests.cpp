@@ -1,9 +1,11 @@
+#include <csignal>
 #include <fcntl.h>
 #include <future>
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
 #include <set>
 #include <sys/socket.h>
+#include <thread>
 
 #include "base/file_descriptor.h"
 #include "base/tests/support.h"
@@ -95,13 +97,21 @@ TEST_F(Writer, APipeOrSocketGetsWhatAFileGets) {
   write_segment(0, true, units);
   const std::string written = base::read_text(folder / "segment.mp4");
 
+  // Signals don't shorten the time that a reader has after a stop.
+  parameters.stop_requested = 1;
+  parameters.stop_mode = STOP_MODE_NOW;
+  std::signal(SIGUSR1, [](int) {});
   for (const bool is_pipe : {true, false}) {
     int ends[2];
     ASSERT_EQ(is_pipe ? pipe(ends) : socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
     const base::FileDescriptor reading(ends[0]);
     descriptor = base::FileDescriptor(ends[1]);
     fcntl(descriptor.get(), F_SETFL, O_NONBLOCK);
-    auto received = std::async(std::launch::async, [&] {
+    auto received = std::async(std::launch::async, [&, writing = pthread_self()] {
+      for (int signals = 0; signals < 50; ++signals) {
+        pthread_kill(writing, SIGUSR1);
+        std::this_thread::sleep_for(1ms);
+      }
       std::string content;
       char piece[1000];
       for (ssize_t size; (size = read(reading.get(), piece, sizeof piece)) > 0;) content.append(piece, size);
