@@ -1,7 +1,8 @@
 // The JSON core beside Boost.JSON and nlohmann-json: a content database of 10,000 tracks, read into records (theirs:
 // into their own values) and written as compact text.
-#include <benchmark/benchmark.h>
+#include "json/json.h"
 
+#include <benchmark/benchmark.h>
 #include <boost/json.hpp>
 #include <cstdlib>
 #include <map>
@@ -13,8 +14,6 @@
 #include <unordered_map>
 #include <variant>
 #include <vector>
-
-#include "json/json.h"
 
 namespace bench {
 
@@ -61,12 +60,11 @@ struct Track {
 };
 constexpr auto describe(json::As<Track>) {
   using json::member;
-  return json::record("Track", json::closed, member("filename", &Track::filename), member("tags", &Track::tags),
-                      member("remoteSource", &Track::remote_source, json::omitted),
-                      member("signature", &Track::signature), member("sizeBytes", &Track::size_bytes),
-                      json::flattened(&Track::metadata), member("duration", &Track::duration),
-                      member("clientData", &Track::client_data, json::defaulted),
-                      member("broken", &Track::broken, json::defaulted));
+  return json::record(
+      "Track", json::closed, member("filename", &Track::filename), member("tags", &Track::tags),
+      member("remoteSource", &Track::remote_source, json::omitted), member("signature", &Track::signature),
+      member("sizeBytes", &Track::size_bytes), json::flattened(&Track::metadata), member("duration", &Track::duration),
+      member("clientData", &Track::client_data, json::defaulted), member("broken", &Track::broken, json::defaulted));
 }
 
 struct Row {

@@ -1,8 +1,8 @@
 // How the recording services write times and tracks.
 #pragma once
 
-#include "glib_support/handles.h"
 #include "glib_support/error.h"
+#include "glib_support/handles.h"
 #include "gst/rvs/recording_data.h"
 
 namespace gst::rvs {

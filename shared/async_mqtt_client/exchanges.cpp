@@ -43,8 +43,7 @@ std::expected<void, std::string> check_filters(const std::vector<TopicFilter>& f
 Request Exchanges::publish(std::string_view topic, std::string_view payload, Qos qos, bool retain, Offline offline) {
   static constexpr PacketType first_reply[] = {PacketType::publish, PacketType::puback, PacketType::pubrec};
   const auto valid = check_message(topic, payload);
-  if (!valid)
-    log::error("async_mqtt_client", "Failed to publish on topic {}: {}", base::quoted(topic), valid.error());
+  if (!valid) log::error("async_mqtt_client", "Failed to publish on topic {}: {}", base::quoted(topic), valid.error());
   const PacketId id = next_free_id();
   return submit(valid, {.id = id,
                         .awaited = first_reply[static_cast<unsigned>(qos)],

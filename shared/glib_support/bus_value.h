@@ -149,7 +149,8 @@ struct BusValue<std::tuple<T...>> {
   static std::tuple<T...> unpack(Unpacking& unpacking, GVariant* tuple) {
     return [&]<std::size_t... index>(std::index_sequence<index...>) {
       return std::tuple<T...>(unpack_child<T>(unpacking, tuple, index)...);
-    }(std::index_sequence_for<T...>());
+    }
+    (std::index_sequence_for<T...>());
   }
 };
 

@@ -58,7 +58,7 @@ struct Track {
   std::uint64_t duration = 0;  // nanoseconds from file indexing, milliseconds in the center's content
   json::Value client_data = json::Object();
   bool available = false;  // accepted from clients; what holds is the store's TrackStatus
-  bool broken = false;  // a player could not play it
+  bool broken = false;     // a player could not play it
 
   bool operator==(const Track&) const = default;
 };

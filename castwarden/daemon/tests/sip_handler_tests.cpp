@@ -1,6 +1,6 @@
-#include "castwarden/daemon/sip_handler.h"
-
 #include <gtest/gtest.h>
+
+#include "castwarden/daemon/sip_handler.h"
 
 namespace castwarden {
 namespace {

@@ -1,6 +1,6 @@
-#include "wirenames.h"
-
 #include <gtest/gtest.h>
+
+#include "wirenames.h"
 
 TEST(WireNames, EndWhereTheirTablesEnd) {
   EXPECT_STREQ(aj_audio_type_to_str(4), "INVALID");

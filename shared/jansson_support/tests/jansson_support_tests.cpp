@@ -1,6 +1,6 @@
-#include "jansson_support/jansson_support.h"
-
 #include <gtest/gtest.h>
+
+#include "jansson_support/jansson_support.h"
 
 namespace jansson_support {
 namespace {
