@@ -1,6 +1,7 @@
 #include "trackvault/player/audio_source_decoder/tags.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstring>
 
@@ -9,11 +10,52 @@
 
 namespace trackvault::player::audio_source_decoder {
 
-std::string shown_text(std::string_view text) {
+namespace {
+
+bool is_beyond_ascii(char c) { return c & 0x80; }
+
+// Not in the middle of a character.
+std::string_view cut(std::string_view text) {
   std::size_t end = std::min(text.size(), longest_text);
-  // Not in the middle of a character.
   while (end > 0 && end < text.size() && (text[end] & 0xc0) == 0x80) --end;
-  return json::valid_utf8(text.substr(0, end));
+  return text.substr(0, end);
+}
+
+// A tag or a station may have cut the text, in the middle of its last character.
+std::optional<std::string_view> as_utf8(std::string_view text) {
+  if (json::is_utf8(text)) return text;
+  for (int bytes = 1; bytes < 4 && !text.empty(); ++bytes) {
+    text.remove_suffix(1);
+    if (json::is_utf8(text) && std::ranges::any_of(text, is_beyond_ascii)) return text;
+  }
+  return std::nullopt;
+}
+
+std::string from_windows_1252(std::string_view text) {
+  // From 0x80 on. Behind these the numbers are those of Unicode.
+  static constexpr std::array<std::string_view, 32> own{"€", "�", "‚", "ƒ", "„", "…", "†", "‡", "ˆ", "‰", "Š",
+                                                        "‹", "Œ", "�", "Ž", "�", "�", "‘", "’", "“", "”", "•",
+                                                        "–", "—", "˜", "™", "š", "›", "œ", "�", "ž", "Ÿ"};
+  std::string utf8;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte < 0x80) {
+      utf8 += c;
+    } else if (byte < 0x80 + own.size()) {
+      utf8 += own[byte - 0x80];
+    } else {
+      utf8 += {static_cast<char>(0xc0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3f))};
+    }
+  }
+  return utf8;
+}
+
+}  // namespace
+
+std::string shown_text(std::string_view text) {
+  text = cut(text);
+  if (const auto utf8 = as_utf8(text)) return std::string(*utf8);
+  return std::string(cut(from_windows_1252(text)));
 }
 
 Tags read_vorbis_comment(std::string_view comment) {

@@ -16,7 +16,8 @@ struct Tags {
 // Bytes. A longer text of a source is cut: every listener gets it, and the store keeps it.
 inline constexpr std::size_t longest_text = 4096;
 
-// A text as it may be shown: UTF-8, and not too long.
+// A text from outside as it may be shown: UTF-8, and not too long. What isn't UTF-8 is read as Windows-1252, which old
+// files and many stations use.
 std::string shown_text(std::string_view text);
 
 // A Vorbis comment, as FLAC and Ogg have it. Of a tag that occurs twice the last one counts.
