@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "json/utf8.h"
+#include "trackvault/player/audio_source_decoder/tags.h"
 
 namespace trackvault::player::icy_metadata_parser {
 
@@ -21,7 +21,7 @@ std::optional<std::string> stream_title(std::string_view metadata) {
   } else {
     return std::nullopt;
   }
-  return json::valid_utf8(title);
+  return audio_source_decoder::shown_text(title);
 }
 
 std::expected<std::size_t, DecoderError> IcyMetadataReader::read(std::span<std::byte> buffer) {
