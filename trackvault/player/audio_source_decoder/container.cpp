@@ -41,8 +41,10 @@ std::string_view last_value(std::string_view joined, std::string_view key, std::
 
 std::optional<std::string> tag(const AVFormatContext& format, const AVStream& stream, const char* key,
                                std::string_view beginning) {
-  // Ogg keeps the tags with its stream, the others with the file.
-  for (const AVDictionary* tags : {stream.metadata, format.metadata}) {
+  // Ogg keeps the tags with its stream, the others with the file, where the title of a stream is only its own name.
+  std::array places{format.metadata, stream.metadata};
+  if (format.iformat->name == std::string_view("ogg")) std::ranges::reverse(places);
+  for (const AVDictionary* tags : places) {
     const AVDictionaryEntry* entry = library().av_dict_get(tags, key, nullptr, 0);
     if (entry) return shown_text(last_value(entry->value, key, beginning));
   }

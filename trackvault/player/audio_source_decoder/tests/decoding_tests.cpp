@@ -208,6 +208,10 @@ TEST(FileInfo, TellsTagsAndLength) {
   EXPECT_EQ(read_file_info(data_folder + "missing.mp3").duration, std::nullopt);
 }
 
+TEST(FileInfo, TheFilesTitleCountsBeforeItsTracksName) {
+  EXPECT_EQ(read_file_info(data_folder + "named_track.mka").tags.title, "Song");
+}
+
 TEST(FileInfo, EstimatesNoLengthOfWhatIsNotPlayed) {
   std::string file = wav(2, 48000, std::vector<std::int16_t>(2 * 96000));
   const audio_common::TemporaryDirectory folder;
