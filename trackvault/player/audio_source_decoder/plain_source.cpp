@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <endian.h>
 #include <utility>
 
 #include "base/text.h"
-#include "trackvault/player/audio_source_decoder/id3v2.h"
+#include "trackvault/player/audio_source_decoder/id3.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
 
 namespace trackvault::player::audio_source_decoder {
@@ -20,10 +21,21 @@ constexpr std::size_t read_step = 64 * 1024;
 constexpr std::size_t probe_step = 2048;  // a live source delivers slowly: no more than is needed
 constexpr std::size_t probe_limit = 64 * 1024;
 constexpr std::size_t longest_tag = 16 << 20;  // of a longer one only the beginning is looked at
-constexpr std::size_t longest_wave_header = 1 << 20;
+constexpr std::size_t longest_header = 1 << 20;
 constexpr std::size_t beginning_length = 32 * 1024;
 
 constexpr std::array<std::string_view, 3> needed_chunks{"fmt ", "fact", "LIST"};
+
+// Of an APE tag, by the bytes that it ends with; 0 when they are none.
+constexpr std::size_t ape_frame_length = 32;
+std::uint64_t ape_tag_length(std::string_view footer) {
+  if (footer.size() < ape_frame_length || !footer.starts_with("APETAGEX")) return 0;
+  std::uint32_t length = 0, flags = 0;
+  std::memcpy(&length, &footer[12], sizeof length);
+  std::memcpy(&flags, &footer[20], sizeof flags);
+  const bool has_header = flags >> 31;  // which isn't counted
+  return std::uint64_t{length} + (has_header ? ape_frame_length : 0);
+}
 
 }  // namespace
 
@@ -35,22 +47,26 @@ std::expected<std::unique_ptr<PlainSource>, DecoderError> PlainSource::open(std:
 }
 
 std::expected<void, DecoderError> PlainSource::read_front(std::string_view extension) {
-  end_ = source_->length();
   pass_tags();
   find_format(extension);
   if (error_) return std::unexpected(*error_);
-  if (format_ == std::string_view("wav")) read_wave_header();
-  if (end_) peek(beginning_length);
-  if (error_) return std::unexpected(*error_);
+  const std::string_view format = format_;
+  if (format == "wav") {
+    read_wave_header();
+  } else if (is_file_) {
+    cut_tags_behind();
+  }
 
-  if (end_) {
+  if (is_file_) {
     rest_ = place_ - peeked_.size();
-    length_ = front_.size() + *end_ - std::min(rest_, *end_);
+    length_ = front_.size() + end_ - std::min(rest_, end_);
+    peek(format == "flac" ? skip_to_flac_texts() : beginning_length);
     beginning_ = std::move(peeked_);
     seek(0);
   } else {
     front_ += std::move(peeked_);
   }
+  if (error_) return std::unexpected(*error_);
   return {};
 }
 
@@ -84,7 +100,7 @@ void PlainSource::find_format(std::string_view extension) {
 void PlainSource::read_wave_header() {
   std::string header(peek(12)), sound_header;
   skip(12);
-  std::uint64_t sound = end_.value_or(0);
+  std::uint64_t sound = end_;
   while (peek(8).size() == 8) {
     const std::string id(peek(4));
     std::uint32_t size = 0;
@@ -93,20 +109,48 @@ void PlainSource::read_wave_header() {
     if (id == "data" && sound_header.empty()) {
       sound_header = peek(8);
       sound = place_ - peeked_.size() + 8;
-      if (!end_ || size == 0) break;  // the sound goes on to the end
-      end_ = std::min(*end_, sound + size);
+      if (!is_file_ || size == 0) break;  // the sound goes on to the end
+      end_ = std::min(end_, sound + size);
     } else if (base::equals_ignoring_case(id, "id3 ") && front_.empty()) {
       front_ = id3_texts(peek(std::min<std::uint64_t>(length, longest_tag)).substr(8));
     } else if (std::ranges::find(needed_chunks, id) != needed_chunks.end() &&
-               header.size() + length <= longest_wave_header) {
+               header.size() + length <= longest_header) {
       header += peek(length);
     }
     skip(length);
   }
   front_ += header + sound_header;
-  if (!end_) return skip(8);
-  peeked_.clear();
-  source_->seek(place_ = sound);
+  is_file_ ? go_to(sound) : skip(8);
+}
+
+void PlainSource::cut_tags_behind() {
+  const std::uint64_t begin = std::min(place_ - peeked_.size(), end_);
+  const auto peek_last = [&](std::size_t length) {
+    go_to(end_ - std::min<std::uint64_t>(length, end_ - begin));
+    return peek(length);
+  };
+  if (const std::string_view tag = peek_last(id3v1_length); tag.size() == id3v1_length && tag.starts_with("TAG")) {
+    if (front_.empty()) front_ = id3v1_texts(tag);
+    end_ -= id3v1_length;
+  }
+  if (const auto length = ape_tag_length(peek_last(ape_frame_length)); length <= end_ - begin) end_ -= length;
+  go_to(begin);
+}
+
+std::size_t PlainSource::skip_to_flac_texts() {
+  constexpr std::uint32_t is_last = 0x80, texts = 4;
+  skip(4);
+  for (;;) {
+    std::uint32_t header = 0;  // the block's type, and its length in three bytes
+    const std::string_view bytes = peek(sizeof header);
+    if (bytes.size() < sizeof header) return 0;
+    std::memcpy(&header, bytes.data(), sizeof header);
+    header = be32toh(header);
+    const std::uint32_t type = header >> 24, length = sizeof header + (header & 0xffffff);
+    if ((type & ~is_last) == texts) return std::min<std::size_t>(length, longest_header);
+    if (type & is_last) return 0;
+    skip(length);
+  }
 }
 
 std::string_view PlainSource::peek(std::size_t length) {
@@ -127,12 +171,14 @@ void PlainSource::skip(std::uint64_t length) {
     peeked_.erase(0, peeked);
     length -= peeked;
     if (length == 0) return;
-    if (end_) {
-      source_->seek(place_ += length);
-      return;
-    }
+    if (is_file_) return go_to(place_ + length);
     if (peek(1).empty()) return;
   }
+}
+
+void PlainSource::go_to(std::uint64_t place) {
+  peeked_.clear();
+  source_->seek(place_ = place);
 }
 
 std::expected<std::size_t, DecoderError> PlainSource::read_source(std::span<std::byte> buffer) {

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "trackvault/player/audio_source_decoder/id3v2.h"
+#include "trackvault/player/audio_source_decoder/id3.h"
 #include "trackvault/player/audio_source_decoder/tests/fixture.h"
 
 namespace trackvault::player::audio_source_decoder {

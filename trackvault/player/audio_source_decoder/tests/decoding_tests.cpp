@@ -5,6 +5,7 @@
 
 #include "audio_common/tests/support.h"
 #include "trackvault/player/audio_source_decoder/file_info.h"
+#include "trackvault/player/audio_source_decoder/id3.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
 #include "trackvault/player/audio_source_decoder/probe.h"
 #include "trackvault/player/audio_source_decoder/tests/fixture.h"
@@ -205,7 +206,27 @@ TEST(FileInfo, TellsTagsAndLength) {
   EXPECT_EQ(info.duration, std::chrono::seconds(1));
   // Of a tag that occurs twice the last one counts, whatever its value holds.
   EXPECT_EQ(read_file_info(data_folder + "two_artists.flac").tags, (Tags{"One; Two", "Last", {}}));
+  const std::string flac = content("two_artists.flac"), seek_table = "\3" + std::string("\1\0\2", 3);
+  EXPECT_THAT(play(flac.substr(0, 42) + seek_table + std::string(0x10002, '\xff') + flac.substr(42)).tags,
+              testing::ElementsAre(Tags{"One; Two", "Last", {}}));
   EXPECT_EQ(read_file_info(data_folder + "missing.mp3").duration, std::nullopt);
+}
+
+// The length of MPEG audio is estimated from the file's.
+TEST(FileInfo, TagsBehindTheSoundGiveTheirTextsAndAddNoLength) {
+  const audio_common::TemporaryDirectory folder;
+  const std::string tone = content("tone.mp3"), sound = tone.substr(id3_tag_length(tone));
+  std::string id3 = "TAGCaf\xe9" + std::string(26, ' ') + "Band";
+  id3.resize(id3v1_length);
+  const std::pair<std::string, Tags> files[] = {{sound + ape_tag(300'000), {}},
+                                                {sound + ape_tag(300'000) + id3, {"Caf\u00e9", "Band", {}}},
+                                                {tone + id3, {"Tone", "Generator", {}}}};
+  for (const auto& [file, tags] : files) {
+    audio_common::write_text(folder / "file.mp3", file);
+    const FileInfo info = read_file_info(folder / "file.mp3");
+    EXPECT_EQ(info.tags, tags) << file.size();
+    EXPECT_EQ(info.duration, std::chrono::seconds(1)) << file.size();
+  }
 }
 
 TEST(FileInfo, TheFilesTitleCountsBeforeItsTracksName) {

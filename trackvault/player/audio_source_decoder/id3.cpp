@@ -1,4 +1,4 @@
-#include "trackvault/player/audio_source_decoder/id3v2.h"
+#include "trackvault/player/audio_source_decoder/id3.h"
 
 #include <algorithm>
 #include <array>
@@ -18,6 +18,7 @@ struct Text {
   std::string_view id, old_id;  // the old one is that of version 2.2
 };
 constexpr std::array<Text, 3> texts{{{"TIT2", "TT2"}, {"TPE1", "TP1"}, {"TALB", "TAL"}}};
+using Contents = std::array<std::string, texts.size()>;  // each a text behind its encoding, or empty
 
 // Big-endian. A tag's own length has seven bits in each byte, so that no byte looks like the start of a frame of sound.
 std::size_t read_number(std::string_view bytes, int bits) {
@@ -78,6 +79,16 @@ Frame take_frame(std::string_view& frames, int version) {
           (flags & (version == 4 ? 0x4c : 0xe0)) == 0, version == 4 && (flags & 2)};
 }
 
+std::string small_tag(const Contents& contents) {
+  std::string out;
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    if (!contents[i].empty())
+      out.append(texts[i].id).append(number(contents[i].size(), 8)).append(2, '\0').append(contents[i]);
+  }
+  if (out.empty()) return "";
+  return std::string("ID3\3\0\0", 6) + number(out.size(), 7) + out;
+}
+
 }  // namespace
 
 std::size_t id3_tag_length(std::string_view bytes) {
@@ -101,7 +112,7 @@ std::string id3_texts(std::string_view tag) {
     frames.remove_prefix(std::min(length, frames.size()));
   }
 
-  std::array<std::string, texts.size()> found;  // of each the first
+  Contents found;  // of each the first
   while (frames.size() > frame_header_length(version) && frames[0] != '\0') {
     const Frame frame = take_frame(frames, version);
     const auto* text =
@@ -113,12 +124,19 @@ std::string id3_texts(std::string_view tag) {
     if (frame.has_inserted_zeros || (has_inserted_zeros && version == 4)) content = without_inserted_zeros(content);
   }
 
-  std::string out;
-  for (std::size_t i = 0; i < texts.size(); ++i) {
-    if (!found[i].empty()) out.append(texts[i].id).append(number(found[i].size(), 8)).append(2, '\0').append(found[i]);
+  return small_tag(found);
+}
+
+std::string id3v1_texts(std::string_view tag) {
+  constexpr std::size_t text_length = 30;
+  Contents found;
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    std::string_view text = tag.substr(3 + i * text_length, text_length);
+    text = text.substr(0, text.find('\0'));
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    if (!text.empty()) found[i] = "\3" + shown_text(text);  // in UTF-8
   }
-  if (out.empty()) return "";
-  return std::string("ID3\3\0\0", 6) + number(out.size(), 7) + out;
+  return small_tag(found);
 }
 
 }  // namespace trackvault::player::audio_source_decoder

@@ -1,4 +1,5 @@
-// The tags in front of MPEG audio, which hold pictures and packed texts of any size. Free of state.
+// The tags of MPEG audio. Those in front of it hold pictures and packed texts of any size; the older ID3v1 has a few
+// bytes behind it. Free of state.
 #pragma once
 
 #include <string>
@@ -11,5 +12,10 @@ std::size_t id3_tag_length(std::string_view bytes);
 
 // A small tag with the title, artist and album of the given one, which may be cut; empty when it has none.
 std::string id3_texts(std::string_view tag);
+
+inline constexpr std::size_t id3v1_length = 128;
+
+// The same of an ID3v1 tag.
+std::string id3v1_texts(std::string_view tag);
 
 }  // namespace trackvault::player::audio_source_decoder
