@@ -1,7 +1,9 @@
 #include "recorder/takebox_av/segments/segment.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
+#include <limits>
 
 #include "recorder/takebox_av/common/device_services.h"
 #include "recorder/takebox_av/common/log.h"
@@ -121,6 +123,7 @@ bool Segment::write_header(const Description& description, AVPacket& first) {
     return false;
   }
   bytes_ = file_ ? file_->size() : 0;
+  earliest_.assign(muxer_->nb_streams, std::numeric_limits<std::int64_t>::min());
   return true;
 }
 
@@ -130,6 +133,11 @@ bool Segment::write(AVPacket& packet, AVRational time_base) {
   packet.pts = av_rescale_q(packet.pts, time_base, stream_base);
   packet.dts = av_rescale_q(packet.dts, time_base, stream_base);
   packet.pos = -1;
+  // A source may stamp a packet like the last one, or step back. The muxer would refuse it.
+  std::int64_t& earliest = earliest_.at(packet.stream_index);
+  packet.dts = std::max(packet.dts, earliest);
+  packet.pts = std::max(packet.pts, packet.dts);
+  earliest = packet.dts + 1;
   bytes_ += packet.size;
   const int error = outcome(av_interleaved_write_frame(muxer_.get(), &packet));
   if (error) log_warning("Failed to write frame in {} - {}", url_, error_text(error));

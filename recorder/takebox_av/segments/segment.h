@@ -27,7 +27,7 @@ class Segment {
     bool is_descriptor;
     StreamSettings video, audio;
     std::uint64_t number;  // from 1
-    std::int64_t start;    // microseconds since the epoch
+    std::int64_t start;    // of its first packet, in microseconds since the epoch
     encryption_data* encryption;
     std::vector<std::uint8_t>& stage;  // see SegmentFile
   };
@@ -56,6 +56,7 @@ class Segment {
   std::string url_;
   std::unique_ptr<SegmentFile> file_;  // none for a format that needs none
   base::Owned<AVFormatContext, free_muxer> muxer_;
+  std::vector<std::int64_t> earliest_;  // decoding time that each stream's next packet may have, in its time base
   std::uint64_t bytes_ = 0;
   bool finished_ = false;
 };

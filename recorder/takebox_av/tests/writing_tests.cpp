@@ -90,6 +90,21 @@ TEST_F(Writer, TheClockFollowsStreamZeroUntilTheLastSegment) {
   EXPECT_EQ(ends, (std::vector{1001 * second, 1002 * second, 1003 * second + 20'000}));
 }
 
+TEST_F(Writer, ATimeThatIsNoLaterThanTheLastEndsNothing) {
+  for (const char* container : {"matroska", "mp4", "cmaf"}) {
+    parameters.container_format = container;
+    begin();
+    Packet first = packet_of({});
+    ASSERT_TRUE(writer->start_new_segment(*first));
+    for (const int time : {0, 20'000, 20'000, 15'000, 40'000}) {
+      const Packet frame = packet_of({.time = time}), sound = packet_of({.time = time, .stream = 1});
+      EXPECT_TRUE(writer->write_frame(*frame, {1, second})) << container << " " << time;
+      EXPECT_TRUE(writer->write_frame(*sound, {1, second})) << container << " " << time;
+    }
+    EXPECT_TRUE(writer->end_current_segment(true)) << container;
+  }
+}
+
 TEST_F(Writer, APipeOrSocketGetsWhatAFileGets) {
   parameters.container_format = "cmaf";
   constexpr int units = 10'000;  // more than fits into either
