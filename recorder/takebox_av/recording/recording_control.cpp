@@ -190,7 +190,7 @@ bool RecordingControl::end_segments_before(const AVPacket& packet) {
   std::int64_t last = 0;
   for (const auto& writer : writers_) {
     if (!writer->has_segment()) continue;
-    const auto duration = writer->end_current_segment(false);
+    const auto duration = writer->end_current_segment(false, packet.dts);
     if (!duration) return false;
     last = *duration;
   }

@@ -20,7 +20,7 @@ SegmentWriter::takebox_av_data(int stream_count, StreamSettings video, StreamSet
       output_(output),
       stats_(stats),
       parameters_(parameters),
-      durations_(std::max(stream_count, 1)) {
+      ends_(std::max(stream_count, 1)) {
   parameters.is_cmaf = std::string_view(parameters.container_format) == "cmaf";
   if (parameters.content_encryption_type != ENCRYPTION_TYPE_NONE) create_encryption_data();
 }
@@ -35,6 +35,8 @@ bool SegmentWriter::create_encryption_data() {
 bool SegmentWriter::create_recording_entry(const AVPacket& first, std::int64_t buffered) {
   // Reordered frames may have sound beside them from before the first is shown, and players skip what lies before 0.
   origin_ = video_ && audio_ ? first.dts : first.pts;
+  begin_ = first.dts;
+  std::ranges::fill(ends_, begin_);
   start_time_ = first.pos;
   if (first.pos <= 0) {
     start_time_ = g_get_real_time() - (buffered + first.duration);
@@ -57,19 +59,20 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
   segment_name_ = name.get();
   gboolean is_descriptor = false;
   const Text file_name(output_.get_segment_filename(&output_, client_id_, &is_descriptor));
-  segment_ = Segment::begin(
-      parameters_,
-      {file_name.get(), is_descriptor != 0, video_, audio_, ++segment_count_, start_time_, encryption_, stage_}, first);
+  segment_ = Segment::begin(parameters_,
+                            {file_name.get(), is_descriptor != 0, video_, audio_, ++segment_count_,
+                             start_time_ + first.dts - begin_, encryption_, stage_},
+                            first);
   return segment_ != nullptr;
 }
 
 SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {
-  return check_segment_end(parameters_, durations_.at(next.stream_index), segment_ ? segment_->bytes() : 0);
+  return check_segment_end(parameters_, next.dts - begin_, segment_ ? segment_->bytes() : 0);
 }
 
 bool SegmentWriter::write_frame(AVPacket& packet, AVRational time_base) {
   if (!segment_ || packet.stream_index >= bool(video_) + bool(audio_)) return false;
-  durations_.at(packet.stream_index) += packet.duration;
+  ends_.at(packet.stream_index) = packet.dts + packet.duration;
   // The pre-buffer lined sound up with when frames are decoded. Where dts and pts differ, MP4 hides a part of it.
   if (!video_ || packet.stream_index != 0) packet.dts = packet.pts;
   packet.pts -= origin_;
@@ -79,10 +82,11 @@ bool SegmentWriter::write_frame(AVPacket& packet, AVRational time_base) {
   return written;
 }
 
-std::optional<std::int64_t> SegmentWriter::end_current_segment(bool final) {
-  // Stream 0 says where segments are cut. Counting the longer stream each time would let the clock run ahead.
-  const std::int64_t duration = final ? std::ranges::max(durations_) : durations_.front();
-  std::ranges::fill(durations_, 0);
+std::optional<std::int64_t> SegmentWriter::end_current_segment(bool final, std::optional<std::int64_t> next) {
+  // Time stamps tell, and not the sum of the durations, which lacks what was lost on the way.
+  const std::int64_t end = next.value_or(final ? std::ranges::max(ends_) : ends_.front());
+  const std::int64_t duration = std::max<std::int64_t>(end - begin_, 0);
+  begin_ += duration;
   start_time_ += duration;
   if (!parameters_.is_cmaf) origin_ += duration;
 

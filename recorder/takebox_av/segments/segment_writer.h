@@ -30,8 +30,9 @@ struct takebox_av_data {
   bool start_new_segment(AVPacket& first);
   recorder::SegmentEnd check_if_end_segment(const AVPacket& next) const;
   bool write_frame(AVPacket& packet, AVRational time_base);  // leaves the packet empty
-  // Hands it over unless the recording is aborted or it has no header, and returns its duration.
-  std::optional<std::int64_t> end_current_segment(bool final);
+  // Hands it over unless the recording is aborted or it has no header, and returns its duration. It lasts until the
+  // frame that begins the next one is decoded, or else as long as stream 0, and the last one as long as any.
+  std::optional<std::int64_t> end_current_segment(bool final, std::optional<std::int64_t> next = {});
   void end_recording();
 
   bool has_recording() const { return client_id_; }
@@ -57,13 +58,16 @@ struct takebox_av_data {
 
   std::atomic<const char*> client_id_ = nullptr;  // the output's
   std::int64_t start_time_ = 0;
-  std::int64_t origin_ = 0;  // what is written as 0
+  // In the packets' time.
+  std::int64_t origin_ = 0;         // what is written as 0
+  std::int64_t begin_ = 0;          // of the segment, at start_time_
+  std::vector<std::int64_t> ends_;  // of what each stream has so far
+
   std::uint64_t segment_count_ = 0;
   std::vector<std::uint8_t> stage_;  // lent to each segment
 
   std::optional<std::string> segment_name_;
   std::unique_ptr<recorder::Segment> segment_;  // none if its header failed
-  std::vector<std::int64_t> durations_;         // of each stream in this segment
 };
 
 namespace recorder {

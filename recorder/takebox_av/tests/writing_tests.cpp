@@ -90,6 +90,17 @@ TEST_F(Writer, TheClockFollowsStreamZeroUntilTheLastSegment) {
   EXPECT_EQ(ends, (std::vector{1001 * second, 1002 * second, 1003 * second + 20'000}));
 }
 
+TEST_F(Writer, AfterALossTheNextSegmentIsDatedByItsTimeStamps) {
+  begin();
+  for (int number : {0, 3, 4}) write_segment(number, number == 4);
+  EXPECT_EQ(ends, (std::vector{1001 * second, 1004 * second, 1005 * second + 20'000}));
+
+  Packet frame = packet_of({.time = 5 * second});
+  ASSERT_TRUE(writer->start_new_segment(*frame));
+  ASSERT_TRUE(writer->write_frame(*frame, {1, second}));
+  EXPECT_EQ(writer->end_current_segment(false, 9 * second), 4 * second - 20'000);  // it lasts until the next one
+}
+
 TEST_F(Writer, ATimeThatIsNoLaterThanTheLastEndsNothing) {
   for (const char* container : {"matroska", "mp4", "cmaf"}) {
     parameters.container_format = container;
