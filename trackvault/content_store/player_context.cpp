@@ -64,7 +64,7 @@ std::optional<NextItem> QueueContext::next_item(ItemSearch& search) {
   return std::nullopt;
 }
 
-bool QueueContext::still_valid(const Content& content) {
+bool QueueContext::follow(const Content& content) {
   std::erase_if(queue_, [&](const QueueItem& item) { return !content.database.track(item.track_id); });
   return !last_track_id_ || content.database.track(*last_track_id_);
 }
@@ -112,7 +112,7 @@ const TracklistRow* TracklistContext::next_shuffled(const std::vector<TracklistR
   return nullptr;
 }
 
-bool TracklistContext::still_valid(const Content& content) const {
+bool TracklistContext::follow(const Content& content) const {
   if (!last_row_) return true;
   const auto tracklist = content.database.tracklist(tracklist_id_);
   return tracklist && std::ranges::find(tracklist->rows, *last_row_, &TracklistRow::id) != tracklist->rows.end();
@@ -126,14 +126,14 @@ void TriggerActionContext::add_tracks(std::uint32_t count) {
 std::optional<NextItem> TriggerActionContext::next_item(ItemSearch& search) {
   if (tracks_left_to_play_ == 0) return std::nullopt;
   --tracks_left_to_play_;
-  if (!tracklist_context_) still_valid({search.database, {}});
+  if (!tracklist_context_) follow({search.database, {}});
   if (!tracklist_context_) return std::nullopt;
   auto item = tracklist_context_->next_item(search);
   if (!item) tracks_left_to_play_ = 0;
   return item;
 }
 
-bool TriggerActionContext::still_valid(const Content& content) {
+bool TriggerActionContext::follow(const Content& content) {
   const auto action = content.database.trigger_action(text(trigger_id_));
   const auto* slot = action ? std::get_if<PlayTracklist>(&action->action) : nullptr;
   if (!slot) {
@@ -141,12 +141,18 @@ bool TriggerActionContext::still_valid(const Content& content) {
     tracklist_context_.reset();
     return false;
   }
-  if (tracklist_context_ && tracklist_context_->id() == slot->id.uuid) return tracklist_context_->still_valid(content);
+  if (tracklist_context_ && tracklist_context_->id() == slot->id.uuid) return tracklist_context_->follow(content);
   if (content.database.tracklist(slot->id)) tracklist_context_.emplace(slot->id, reason_);
   return false;
 }
 
-bool WebRadioContext::still_valid(const Content& content) const {
+std::optional<NextItem> WebRadioContext::next_item(const ItemSearch& search) const {
+  if (search.database.stream(web_radio_id_)) return NextItem{reason_, web_radio_id_};
+  log::warn(log_target, "No stream found in DB for webradioId: {}", text(web_radio_id_.uuid));
+  return std::nullopt;
+}
+
+bool WebRadioContext::follow(const Content& content) const {
   return std::ranges::find(content.changed_streams, web_radio_id_) == content.changed_streams.end();
 }
 
@@ -158,8 +164,8 @@ std::optional<NextItem> PlayerContext::next_item(ItemSearch& search) {
   return std::visit([&](auto& context) { return context.next_item(search); }, *this);
 }
 
-bool PlayerContext::still_valid(const Content& content) {
-  return std::visit([&](auto& context) { return context.still_valid(content); }, *this);
+bool PlayerContext::follow(const Content& content) {
+  return std::visit([&](auto& context) { return context.follow(content); }, *this);
 }
 
 }  // namespace trackvault::content_store

@@ -46,8 +46,7 @@ class ItemSearch {
   bool warned_ = false;  // once for a search: all files of a tracklist may be missing
 };
 
-// What the content was changed to: a context follows it, and says whether the item that it gave last is still one of
-// its own.
+// What the content was changed to: a context follows it, and says whether it keeps the item that it gave last.
 struct Content {
   const Database& database;
   std::span<const WebRadioId> changed_streams;  // they have new settings
@@ -67,7 +66,7 @@ class QueueContext {
   bool append(const TrackId& track, std::optional<SchedulingReason> reason);
 
   std::optional<NextItem> next_item(ItemSearch& search);
-  bool still_valid(const Content& content);
+  bool follow(const Content& content);
 
  private:
   struct QueueItem {
@@ -85,7 +84,7 @@ class TracklistContext {
   Uuid id() const { return tracklist_id_.uuid; }
 
   std::optional<NextItem> next_item(ItemSearch& search);
-  bool still_valid(const Content& content) const;
+  bool follow(const Content& content) const;
 
  private:
   const TracklistRow* next_linear(const std::vector<TracklistRow>& rows, ItemSearch& search) const;
@@ -109,7 +108,7 @@ class TriggerActionContext {
   void add_tracks(std::uint32_t count);
 
   std::optional<NextItem> next_item(ItemSearch& search);
-  bool still_valid(const Content& content);
+  bool follow(const Content& content);
 
  private:
   Uuid trigger_id_;
@@ -124,8 +123,8 @@ class WebRadioContext {
       : web_radio_id_(id), reason_(std::move(reason)) {}
   const Uuid& id() const { return web_radio_id_.uuid; }
 
-  std::optional<NextItem> next_item(ItemSearch&) const { return NextItem{reason_, web_radio_id_}; }
-  bool still_valid(const Content& content) const;
+  std::optional<NextItem> next_item(const ItemSearch& search) const;
+  bool follow(const Content& content) const;
 
  private:
   WebRadioId web_radio_id_;
@@ -137,7 +136,7 @@ struct PlayerContext : std::variant<QueueContext, TracklistContext, TriggerActio
 
   Uuid id() const;  // the queue's own, or that of the activity that the context was made for
   std::optional<NextItem> next_item(ItemSearch& search);
-  bool still_valid(const Content& content);
+  bool follow(const Content& content);
 };
 
 }  // namespace trackvault::content_store

@@ -92,13 +92,28 @@ Result<void> PlayerRegistry::set_states(const std::string& id, const PlayerState
     player->contexts.insert_or_assign(made->priority, std::move(made->context));
   }
 
-  if (!player->current_context) {
-    player->handle->play();
-  } else if (!player->find_context(*player->current_context)) {
-    player->current_context.reset();
-    player->handle->force_next();
-  }
+  look_again(*player);
   return {};
+}
+
+void PlayerRegistry::look_again(PlayerEntry& player) const {
+  if (!player.current_context) return player.handle->play();
+  const PlayerContext* current = player.find_context(*player.current_context);
+  if (current && std::holds_alternative<WebRadioContext>(*current)) {
+    // It has no end to wait for. The contexts use up what they give: copies are asked.
+    Contexts contexts = player.contexts;
+    ItemSearch search(database_, storage_);
+    const auto next = take_item(contexts, search);
+    if (next && next->second == current->id()) return;
+  } else if (current) {
+    return;
+  }
+  leave_item(player);
+}
+
+void PlayerRegistry::leave_item(PlayerEntry& player) {
+  player.current_context.reset();
+  player.handle->force_next();
 }
 
 std::optional<PlayerRegistry::NewContext> PlayerRegistry::make_context(const Uuid& activity,
@@ -147,7 +162,7 @@ void PlayerRegistry::play_slot(PlayerEntry& player, const Uuid& trigger_id, cons
     return;
   }
   releases->add_tracks(slot.number_of_tracks);
-  player.handle->play();
+  look_again(player);
 }
 
 void PlayerRegistry::queue_tracks(PlayerEntry& player, const InsertRowsParams& rows,
@@ -157,22 +172,17 @@ void PlayerRegistry::queue_tracks(PlayerEntry& player, const InsertRowsParams& r
     if (queue.append(row.track_id, reason)) continue;
     log::warn(log_target, "Queue has more than 100 items. Discarding the oldest.");
   }
-  player.handle->play();
+  look_again(player);
 }
 
 void PlayerRegistry::on_content_changed(std::span<const WebRadioId> changed) {
   for (auto& [id, player] : players_) {
     bool lost_item = false;
     for (auto& [priority, context] : player.contexts) {
-      const bool is_valid = context.still_valid({database_, changed});
-      lost_item |= !is_valid && player.current_context == context.id();
+      const bool keeps_item = context.follow({database_, changed});
+      lost_item |= !keeps_item && player.current_context == context.id();
     }
-    if (lost_item) {
-      player.current_context.reset();
-      player.handle->force_next();
-    } else if (!player.current_context) {
-      player.handle->play();
-    }
+    lost_item ? leave_item(player) : look_again(player);
   }
 }
 
@@ -202,16 +212,9 @@ std::optional<GetNextReply> PlayerRegistry::get_next(const std::string& id) {
     return std::nullopt;
   }
   ItemSearch search(database_, storage_);
-  const bool has_files = storage_.is_available();
-  for (auto& [priority, context] : player->contexts) {
-    if (!has_files && !std::holds_alternative<WebRadioContext>(context)) {
-      log::info(log_target, "Skipping context. Storage unavailable.");
-      continue;
-    }
-    auto item = context.next_item(search);
-    if (!item) continue;
-    player->current_context = context.id();
-    return hand_out(id, *player, *item, std::move(search.path));
+  if (const auto next = take_item(player->contexts, search)) {
+    player->current_context = next->second;
+    return hand_out(id, *player, next->first, std::move(search.path));
   }
 
   player->current_context.reset();
@@ -222,8 +225,20 @@ std::optional<GetNextReply> PlayerRegistry::get_next(const std::string& id) {
                                          : PlayerErrorClass::UnableToPlayEmptyTracklists};
 }
 
-std::optional<GetNextReply> PlayerRegistry::hand_out(const std::string& id, PlayerEntry& player, const NextItem& item,
-                                                     std::string path) {
+std::optional<std::pair<NextItem, Uuid>> PlayerRegistry::take_item(Contexts& contexts, ItemSearch& search) const {
+  const bool has_files = storage_.is_available();
+  for (auto& [priority, context] : contexts) {
+    if (!has_files && !std::holds_alternative<WebRadioContext>(context)) {
+      log::info(log_target, "Skipping context. Storage unavailable.");
+      continue;
+    }
+    if (auto item = context.next_item(search)) return std::pair(std::move(*item), context.id());
+  }
+  return std::nullopt;
+}
+
+GetNextReply PlayerRegistry::hand_out(const std::string& id, PlayerEntry& player, const NextItem& item,
+                                      std::string path) {
   const auto now = audio_common::local_now(clock_).time;
   if (const auto* row = std::get_if<TracklistRow>(&item.what)) {
     set_current(id, player, PlayerCurrent{CurrentTrack{*row}, item.reason, now});
@@ -232,11 +247,6 @@ std::optional<GetNextReply> PlayerRegistry::hand_out(const std::string& id, Play
 
   const WebRadioId& radio = std::get<WebRadioId>(item.what);
   const auto stream = database_.stream(radio);
-  if (!stream) {
-    log::warn(log_target, "No stream found in DB for webradioId: {}", text(radio.uuid));
-    set_current(id, player, std::nullopt);
-    return std::nullopt;
-  }
   set_current(id, player, PlayerCurrent{CurrentStream{.web_radio_id = radio}, item.reason, now});
   std::optional<Proxy> proxy;
   if (const auto* own = std::get_if<Proxy>(&stream->proxy)) proxy = *own;

@@ -41,7 +41,7 @@ class PlayerRegistry {
   // --- what they are to play
   Result<void> set_states(const std::string& id, const PlayerStates& states);
   Result<void> handle_trigger(const std::string& id, const HandleTrigger& trigger);
-  // Players leave an item that is no longer theirs; idle ones look again. `changed` are streams with new settings.
+  // Players leave an item that is no longer theirs; others look again. `changed` are streams with new settings.
   void on_content_changed(std::span<const WebRadioId> changed);
   void skip_stored_tracks();
 
@@ -53,11 +53,12 @@ class PlayerRegistry {
   std::optional<TrackId> on_event(const std::string& id, TKPlayerEvent event);
 
  private:
+  using Contexts = std::map<std::uint32_t, PlayerContext>;  // by priority: the lowest number is asked first
   struct PlayerEntry {
     PlayerState state;
-    std::map<std::uint32_t, PlayerContext> contexts;  // by priority: the lowest number is asked first
-    std::set<Uuid> activities;                        // the ongoing ones, as the scheduler named them last
-    std::optional<Uuid> current_context;              // it gave the item being played
+    Contexts contexts;
+    std::set<Uuid> activities;            // the ongoing ones, as the scheduler named them last
+    std::optional<Uuid> current_context;  // it gave the item being played
     std::unique_ptr<Player> handle;
 
     const PlayerContext* find_context(const Uuid& id) const;
@@ -72,8 +73,12 @@ class PlayerRegistry {
   std::optional<NewContext> make_context(const Uuid& activity, const SchedulingReason& reason) const;
   void play_slot(PlayerEntry& player, const Uuid& trigger_id, const PlayTracklist& slot);
   void queue_tracks(PlayerEntry& player, const InsertRowsParams& rows, const std::optional<SchedulingReason>& reason);
-  std::optional<GetNextReply> hand_out(const std::string& id, PlayerEntry& player, const NextItem& item,
-                                       std::string path);
+  // An idle player asks for its next item. One that plays does so only where it must not wait for the item's end.
+  void look_again(PlayerEntry& player) const;
+  static void leave_item(PlayerEntry& player);
+  // Of the first context that has something to play now, and that context's id.
+  std::optional<std::pair<NextItem, Uuid>> take_item(Contexts& contexts, ItemSearch& search) const;
+  GetNextReply hand_out(const std::string& id, PlayerEntry& player, const NextItem& item, std::string path);
   void set_current(const std::string& id, PlayerEntry& player, std::optional<PlayerCurrent> current);
 
   const Database& database_;

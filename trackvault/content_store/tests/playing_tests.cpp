@@ -13,6 +13,11 @@ class Playing : public StoreTest {
     EXPECT_EQ(call(params), "");
     return params.id;
   }
+  WebRadioId add_radio() {
+    const WebRadioId id{audio_common::random_uuid()};
+    EXPECT_EQ(call(CreateStreamParams{id, {.url = *Url::parse("http://radio/"), .proxy = UseDefault()}}), "");
+    return id;
+  }
   void trigger(const std::string& action) { store.on_scheduler_trigger(TriggerMessage{action, "a", {"s"}, {"e"}}); }
   static TriggerActionKind announcement(std::vector<TrackId> tracks) {
     InsertRowsParams rows{.target = Last()};
@@ -136,10 +141,47 @@ TEST_F(Playing, PlayerThatTheSchedulerDoesNotNameStops) {
   EXPECT_EQ(next(), "-");
 }
 
+// Nothing else: a track plays to its end.
+TEST_F(Playing, WebRadioGivesWayToWhatCanPlay) {
+  const WebRadioId radio = add_radio();
+  const TracklistId list = add_tracklist({});
+  const TrackId song = add_track("song"), gong = add_track("gong"), missing = add_track("missing");
+  files().files.erase("missing");
+  const std::string announcing = add_action(announcement({gong})), broken = add_action(announcement({missing}));
+  const auto edit = [&](TracklistInstanceMethod method) { EXPECT_EQ(call(TracklistMethod{list, method}), ""); };
+  struct {
+    std::function<void()> happens;
+    std::string commands, plays;
+  } const steps[] = {
+      {[&] { schedule({text(radio.uuid)}); }, "play a, ", "http://radio/"},
+      {[&] {
+         schedule({text(radio.uuid), text(list)});
+       },
+       "", "http://radio/"},  // it is empty
+      {[&] { trigger(broken); }, "", "http://radio/"},
+      {[&] {
+         edit(InsertRowsParams{{{.track_id = song}}, Last()});
+       },
+       "skip a, ", "song"},
+      {[&] { trigger(announcing); }, "", "gong"},
+      {[&] { schedule({text(radio.uuid)}); }, "", "http://radio/"},
+      {[&] { trigger(announcing), trigger(announcing); }, "skip a, play a, ", "gong"},
+      {[&] {}, "", "gong"},
+      {[&] {}, "", "http://radio/"},
+      {[&] { EXPECT_EQ(call(RemoveStream{radio}), ""); }, "skip a, ", "-"},
+      {[&] { trigger(announcing); }, "play a, ", "gong"},
+  };
+  players.take_commands();
+  for (const auto& step : steps) {
+    step.happens();
+    EXPECT_EQ(players.take_commands(), step.commands) << &step - steps;
+    EXPECT_EQ(next(), step.plays) << &step - steps;
+  }
+}
+
 TEST_F(Playing, WithoutItsCardOnlyWebRadioPlays) {
-  const WebRadioId radio{audio_common::random_uuid()};
+  const WebRadioId radio = add_radio();
   const Proxy proxy{*Url::parse("http://proxy/")};
-  EXPECT_EQ(call(CreateStreamParams{radio, {.url = *Url::parse("http://radio/"), .proxy = UseDefault()}}), "");
   const std::string list = text(add_tracklist({add_track("1")}));
   schedule({list, text(radio.uuid)});
   EXPECT_EQ(next(), "1");
@@ -155,7 +197,12 @@ TEST_F(Playing, WithoutItsCardOnlyWebRadioPlays) {
   EXPECT_EQ(players.take_commands(), "skip a, ");
   EXPECT_EQ(std::get<get_next_reply::Stream>(*store.get_next_for_player("a")).proxy, proxy);
 
+  files().has_card = true;
+  store.restart_scheduled_states();
+  EXPECT_EQ(players.take_commands(), "skip a, ");
+  EXPECT_EQ(next(), "1");
   schedule({list});
+  files().has_card = false;
   EXPECT_EQ(next(), "-");
   players.take_commands();
   files().has_card = true;
