@@ -261,11 +261,15 @@ Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
     log::warn(log_target, "Should remove track, but: StorageUnavailableAtTheMoment");  // it goes when the card comes
     co_return;
   }
+  std::vector<std::string> roots{*root};
+  if (migration_ && card_dir_) roots.push_back(*card_dir_);  // it may have them, too
   auto deleting = blocking([&] {
-    for (const std::string& name : names) {
-      std::error_code error;
-      if (has_track_file(*root, name)) fs::remove(track_file_path(*root, name), error);
-      if (error) log::warn(log_target, "Could not remove track file {}: {}", name, error.message());
+    for (const std::string& root : roots) {
+      for (const std::string& name : names) {
+        std::error_code error;
+        if (has_track_file(root, name)) fs::remove(track_file_path(root, name), error);
+        if (error) log::warn(log_target, "Could not remove track file {}: {}", name, error.message());
+      }
     }
   });
   co_await std::move(deleting);

@@ -237,10 +237,10 @@ TEST_F(StorageTest, WhatCannotBeLookedAtIsNoReasonToLeaveItBehind) {
 }
 
 // Another file may get a deleted one's name before the move ends.
-TEST_F(StorageTest, FilesThatAreReplacedDuringAMigrationMoveToo) {
+TEST_F(StorageTest, FilesThatAreDeletedOrReplacedDuringAMigrationAreSoOnTheCard) {
   start();
-  const auto same_names = [](char difference) {
-    std::vector<std::string> contents(20, big_file(difference));
+  const auto same_names = [](char difference, std::size_t count) {
+    std::vector<std::string> contents(count, big_file(difference));
     for (std::size_t i = 0; i < contents.size(); ++i) contents[i][0] = char('a' + i);
     return contents;
   };
@@ -248,7 +248,7 @@ TEST_F(StorageTest, FilesThatAreReplacedDuringAMigrationMoveToo) {
   for (int i = 0; i < 60; ++i) others.push_back("song " + std::to_string(i));
   upload(others);
   std::set<TrackId> replaced;
-  for (const auto& track : upload(same_names('a'), "replaced")) replaced.insert(*track.track_id);
+  for (const auto& track : upload(same_names('a', 20), "replaced")) replaced.insert(*track.track_id);
   fs::create_directory(card);
   insert_card();
   audio_common::Tasks client(io.get_executor());
@@ -261,10 +261,12 @@ TEST_F(StorageTest, FilesThatAreReplacedDuringAMigrationMoveToo) {
   const auto deletion = db().database.remove_tags({"replaced"}, replaced);
   publish_changes(storage->remove_tracks(deletion->tracks));
   wait_for([&] { return count_files(internal) <= others.size(); });
-  const auto tracks = upload(same_names('b'), "replaced");
+  const auto contents = same_names('b', 10);
+  const auto tracks = upload(contents, "replaced");
   run(io, client.wait());
   EXPECT_EQ(storage->location(), StorageLocation::External);
-  for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), same_names('b')[i]);
+  for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(stored(tracks[i].track), contents[i]);
+  EXPECT_EQ(count_files(card), others.size() + tracks.size());
 }
 
 TEST_F(StorageTest, ADeletedSiteLeavesNothingOfTheStore) {
