@@ -83,7 +83,7 @@ class DeviceStorage final : public TrackStorage {
   // --- migration
   Task<> carry_out_migrations();
   Task<Result<void>> migrate();
-  Task<std::error_code> copy_to_card(const std::string& card);
+  Task<std::expected<void, std::string>> copy_to_card(const std::string& card);
   Task<> remove_copied_files(const std::string& card);
 
   // --- the center's content

@@ -5,6 +5,7 @@
 #include "trackvault/storage/device_storage.h"
 #include "trackvault/storage/settings.h"
 #include "trackvault/storage/storage_root.h"
+#include "trackvault/storage/track_info.h"
 
 namespace trackvault::storage {
 
@@ -28,6 +29,15 @@ std::expected<bool, std::error_code> copy_between(const std::string& from, const
   std::error_code ignored;
   if (fs::symlink_status(from + "/" + file, ignored).type() == fs::file_type::not_found) return false;
   return std::unexpected(error);
+}
+
+// All track files, and what can be had of those that still wait to become tracks.
+std::expected<std::vector<std::string>, std::string> files_to_move(const std::string& root) {
+  const auto tracks = files_below(root, {"tracks"});
+  if (!tracks) return std::unexpected(tracks.error());
+  std::vector<std::string> files(tracks->begin(), tracks->end());
+  for (const std::string& path : find_preload_files(root)) files.push_back(path.substr(root.size() + 1));
+  return files;
 }
 
 std::error_code sync_folders(const std::string& root, const std::set<std::string>& files) {
@@ -80,8 +90,9 @@ Task<Result<void>> DeviceStorage::migrate() {
   if (!card_dir_) co_return std::unexpected(io_error("could not copy files to external storage, it is gone."));
   const std::string card = *card_dir_;
   auto copying = copy_to_card(card);
-  if (const auto error = co_await std::move(copying)) {
-    co_return std::unexpected(io_error("could not copy files to external storage, error message: " + error.message()));
+  const auto copied = co_await std::move(copying);
+  if (!copied) {
+    co_return std::unexpected(io_error("could not copy files to external storage, error message: " + copied.error()));
   }
   publish_location();
   if (!card_dir_) on_card_absent();  // pulled in the last moment
@@ -94,45 +105,54 @@ Task<Result<void>> DeviceStorage::migrate() {
 
 // Most of it while the store goes on, then under the lock what came meanwhile, and the switch: by then every file that
 // the device holds is in `copied_`. Only when all of it is on the card, and the decision on disk, may an original go.
-Task<std::error_code> DeviceStorage::copy_to_card(const std::string& card) {
+Task<std::expected<void, std::string>> DeviceStorage::copy_to_card(const std::string& card) {
+  using Copied = std::expected<void, std::string>;
   const std::string& internal = paths_.internal_dir;
   // Another card at the same place doesn't have what was copied so far.
   const auto is_gone = [this, pulled = cards_pulled_] { return cards_pulled_ != pulled || is_deleted_; };
-  const auto copy_rest = [&](bool is_switching) -> Task<std::error_code> {
-    auto listing = blocking([&] { return files_below(internal, {"tracks", "preload"}); });
+  const std::unexpected<std::string> gone("the card is gone");
+  std::set<std::string> left_behind;
+  const auto copy_rest = [&](bool is_switching) -> Task<Copied> {
+    auto listing = blocking([&] { return files_to_move(internal); });
     const auto files = co_await std::move(listing);
-    if (!files) co_return files.error();
+    if (!files) co_return std::unexpected(files.error());
     for (const std::string& file : *files) {
-      if (copied_.contains(file)) continue;
+      if (copied_.contains(file) || left_behind.contains(file)) continue;
       audio_common::Mutex::Guard lock;
       if (!is_switching) {
         auto locking = files_.lock();
         lock = co_await std::move(locking);
       }
-      if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
+      if (is_gone()) co_return gone;
       auto copying = blocking([&] { return copy_between(internal, card, file); });
       const auto is_copied = co_await std::move(copying);
-      if (!is_copied) co_return is_copied.error();
-      if (*is_copied) copied_.insert(file);
+      if (is_copied) {
+        if (*is_copied) copied_.insert(file);
+        continue;
+      }
+      const std::string error = fmt::format("{}: {}", file, is_copied.error().message());
+      if (file.starts_with("tracks/")) co_return std::unexpected(error);
+      log::warn(log_target, "Not moved to external storage: {}", error);
+      left_behind.insert(file);
     }
-    co_return std::error_code();
+    co_return Copied();
   };
   auto copying = copy_rest(false);
-  if (const auto error = co_await std::move(copying)) co_return error;
+  if (const auto copied = co_await std::move(copying); !copied) co_return copied;
 
   auto locking = files_.lock();
   const auto lock = co_await std::move(locking);
   auto copying_rest = copy_rest(true);
-  if (const auto error = co_await std::move(copying_rest)) co_return error;
-  if (is_gone()) co_return std::make_error_code(std::errc::no_such_device);
+  if (const auto copied = co_await std::move(copying_rest); !copied) co_return copied;
+  if (is_gone()) co_return gone;
   auto deciding = blocking([&] {
     if (const auto error = sync_folders(card, copied_)) return error;
     const auto written = write_settings_file(paths_.settings, StorageLocation::External);
     return written ? std::error_code() : written.error();
   });
-  if (const auto error = co_await std::move(deciding)) co_return error;
+  if (const auto error = co_await std::move(deciding)) co_return std::unexpected(error.message());
   location_ = StorageLocation::External;
-  co_return std::error_code();
+  co_return Copied();
 }
 
 // Of the internal storage only what the store made: its track files, where the card has them or nobody needs them.
@@ -144,7 +164,7 @@ Task<> DeviceStorage::remove_copied_files(const std::string& card) {
   auto removing = blocking([this, &card, names = store_.db().database.track_file_names()] {
     const std::string& internal = paths_.internal_dir;
     const auto files = files_below(internal, {"tracks"});
-    std::error_code error = files ? std::error_code() : files.error();
+    std::string error = files ? "" : files.error();
     for (const std::string& file : files.value_or(std::set<std::string>())) {
       std::string name = file.substr(std::string_view("tracks/").size());
       std::erase(name, '/');
@@ -154,15 +174,15 @@ Task<> DeviceStorage::remove_copied_files(const std::string& card) {
           fs::file_size(internal + "/" + file, no_size) == fs::file_size(card + "/" + file, no_other_size) &&
           !no_size && !no_other_size;
       if (is_copied || !names.contains(name)) fs::remove(internal + "/" + file, not_removed);
-      if (not_removed) error = not_removed;
+      if (not_removed) error = fmt::format("{}: {}", file, not_removed.message());
     }
     remove_empty_folders(internal);
     return error;
   });
-  const auto error = co_await std::move(removing);
-  if (error) {
+  const std::string error = co_await std::move(removing);
+  if (!error.empty()) {
     log::warn(log_target, "Unable to delete files on internal storage after successful copy. Space may be wasted. {}",
-              error.message());
+              error);
   }
 }
 

@@ -106,8 +106,8 @@ std::error_code sync_folder(const std::string& path) {
   return {};
 }
 
-std::expected<std::set<std::string>, std::error_code> files_below(const std::string& root,
-                                                                  std::initializer_list<const char*> folders) {
+std::expected<std::set<std::string>, std::string> files_below(const std::string& root,
+                                                              std::initializer_list<const char*> folders) {
   std::set<std::string> files;
   std::vector<std::string> unread;
   const auto note = [&](std::string name, fs::file_type type) {
@@ -123,7 +123,7 @@ std::expected<std::set<std::string>, std::error_code> files_below(const std::str
     const auto error = for_each_entry(root + "/" + folder, [&](std::string_view name, fs::file_type type) {
       note(fmt::format("{}/{}", folder, name), type);
     });
-    if (error) return std::unexpected(error);
+    if (error) return std::unexpected(fmt::format("{}: {}", folder, error.message()));
   }
   return files;
 }

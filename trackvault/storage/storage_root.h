@@ -39,9 +39,9 @@ std::error_code make_folder(const std::string& path);
 std::error_code sync_folder(const std::string& path);
 
 // "tracks/ab/cdef...": the regular files in these folders of the root and below them. What can't be looked at is an
-// error.
-std::expected<std::set<std::string>, std::error_code> files_below(const std::string& root,
-                                                                  std::initializer_list<const char*> folders);
+// error, which names it.
+std::expected<std::set<std::string>, std::string> files_below(const std::string& root,
+                                                              std::initializer_list<const char*> folders);
 
 // Leaves only files with these names in "tracks", and empties "upload". Goes on after an error; gives the first.
 std::error_code remove_undesired_files(const std::string& root, const FileNames& names);

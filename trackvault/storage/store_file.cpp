@@ -92,9 +92,10 @@ std::error_code copy_file(const std::string& from, const std::string& to) {
   if (!source) return system_error();
   FileDescriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0666));
   if (!copy) return system_error();
-  if (const auto error = copy_contents(source.get(), copy.get())) return error;
-  if (::fsync(copy.get()) != 0 || ::close(copy.release()) != 0) return system_error();
-  return {};
+  std::error_code error = copy_contents(source.get(), copy.get());
+  if (!error && (::fsync(copy.get()) != 0 || ::close(copy.release()) != 0)) error = system_error();
+  if (error) ::unlink(to.c_str());
+  return error;
 }
 
 std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track, Original original,

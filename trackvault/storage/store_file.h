@@ -20,7 +20,7 @@ enum class Original : std::uint8_t {
 std::error_code store_file(const std::string& root, const std::string& path, tk_shared::Track& track, Original original,
                            const std::string& database);
 
-// On disk when it ends. An existing file is replaced.
+// On disk when it ends. An existing file is replaced, and nothing incomplete is left after an error.
 std::error_code copy_file(const std::string& from, const std::string& to);
 
 }  // namespace trackvault::storage

@@ -75,25 +75,35 @@ bool is_audio_file(const fs::path& path) {
   return std::ranges::find(extensions, path.extension().string()) != extensions.end();
 }
 
-void collect_audio_files(const fs::path& path, std::vector<std::string>& files) {
-  const std::string text = path.string();
-  if (json::valid_utf8(text) != text) {
-    log::warn("tk_file_indexing::notify_index", "Failed to parse {} path_buf as str while preloading tracks",
-              json::compact(json::valid_utf8(text)));
-    return;
-  }
+void collect_audio_files(const fs::path& folder, std::vector<std::string>& files) {
+  constexpr std::string_view log_target = "tk_file_indexing::notify_index";
+  std::vector<std::string> found;
   std::error_code error;
-  const fs::file_type type = fs::symlink_status(path, error).type();
-  if (type == fs::file_type::regular && is_audio_file(path)) files.push_back(text);
-  if (type != fs::file_type::directory) return;
-  for (auto entry = fs::directory_iterator(path, error); !error && entry != fs::directory_iterator();
+  for (auto entry = fs::directory_iterator(folder, error); !error && entry != fs::directory_iterator();
        entry.increment(error)) {
-    collect_audio_files(entry->path(), files);
+    std::string path = entry->path().string();
+    if (json::valid_utf8(path) != path) {
+      log::warn(log_target, "Failed to parse {} path_buf as str while preloading tracks",
+                json::compact(json::valid_utf8(path)));
+      continue;
+    }
+    std::error_code unknown;
+    const fs::file_type type = entry->symlink_status(unknown).type();
+    if (type == fs::file_type::directory) collect_audio_files(path, files);
+    if (type == fs::file_type::regular && is_audio_file(path)) found.push_back(std::move(path));
   }
   if (error) {
-    log::error("tk_file_indexing::notify_index", "Error reading dir {} message {}", json::compact(text),
-               error.message());
+    log::error(log_target, "Error reading dir {} message {}", json::compact(folder.string()), error.message());
   }
+  if (found.empty()) return;
+  // An original that can't be removed would lie there beside its track, and bring it back after each deletion.
+  if (::faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) != 0) {
+    const std::error_code reason(errno, std::generic_category());
+    log::warn(log_target, "Not taking in the {} files in {}, since they can't be removed from there: {}", found.size(),
+              folder.string(), reason.message());
+    return;
+  }
+  std::ranges::move(found, std::back_inserter(files));
 }
 
 }  // namespace

@@ -23,7 +23,8 @@ std::expected<std::string, std::error_code> file_signature(const std::string& pa
 std::expected<std::string, std::error_code> whole_file_signature(const std::string& path);
 std::expected<bool, std::error_code> have_same_contents(const std::string& path, const std::string& other_path);
 
-// The audio files below the root's "preload" folder, which is made where it is missing.
+// The audio files below the root's "preload" folder, which is made where it is missing; without those that can't be
+// removed from there.
 std::vector<std::string> find_preload_files(const std::string& root);
 
 }  // namespace trackvault::storage

@@ -1,4 +1,3 @@
-#include "base/at_end.h"
 #include "fixture.h"
 
 namespace trackvault::storage {
@@ -215,25 +214,58 @@ TEST_F(StorageTest, TheStoreGoesOnDuringAMigration) {
   wait_for([&] { return !fs::exists(internal + "/tracks"); });
 }
 
-TEST_F(StorageTest, WhatCannotBeLookedAtIsNoReasonToLeaveItBehind) {
-  // Root may look at everything.
-  const bool is_root = ::geteuid() == 0;
-  if (is_root && (::chown(folder.path().c_str(), 1, -1) != 0 || ::seteuid(1) != 0)) {
-    GTEST_SKIP() << "there is no other user here";
+// Root may do everything.
+class UnprivilegedStorageTest : public StorageTest {
+ protected:
+  void SetUp() override {
+    if (is_root_ && (::chown(folder.path().c_str(), 1, -1) != 0 || ::seteuid(1) != 0)) {
+      GTEST_SKIP() << "there is no other user here";
+    }
   }
-  const base::AtEnd root_again([is_root] { EXPECT_TRUE(!is_root || ::seteuid(0) == 0); });
+  void TearDown() override {
+    StorageTest::TearDown();
+    EXPECT_TRUE(!is_root_ || ::seteuid(0) == 0);
+  }
+
+ private:
+  const bool is_root_ = ::geteuid() == 0;
+};
+
+// It would come back whenever it is deleted here.
+TEST_F(UnprivilegedStorageTest, APreloadedFileThatCannotBeRemovedIsNotTakenIn) {
+  write_text(folder / "settings.json", R"({"storage_location": "Internal"})");
+  fs::create_directories(internal + "/preload/closed/open");
+  write_text(internal + "/preload/closed/a.mp3", "a");
+  write_text(internal + "/preload/closed/open/b.mp3", "b");
+  fs::permissions(internal + "/preload/closed", fs::perms::owner_read | fs::perms::owner_exec);
+  start();
+  wait_for([&] { return !fs::exists(internal + "/preload/closed/open/b.mp3"); });
+  EXPECT_EQ(db().database.tracks().size(), 1u);
+  EXPECT_EQ(count_files(internal), 2u);
+  fs::permissions(internal + "/preload/closed", fs::perms::owner_all);
+}
+
+TEST_F(UnprivilegedStorageTest, OnlyTrackFilesThatCannotBeLookedAtHoldAMigrationUp) {
   start();
   const Track track = upload({"one"})[0].track;
+  fs::create_directories(internal + "/preload/closed");
+  fs::permissions(internal + "/preload/closed", fs::perms::none);
+  write_text(internal + "/preload/closed.mp3", "two");
+  fs::permissions(internal + "/preload/closed.mp3", fs::perms::none);
   fs::create_directory(card);
   insert_card();
   const fs::path file = track_file_path(internal, *track.signature);
   for (const fs::path& closed : {file.parent_path(), file.parent_path().parent_path(), fs::path(internal)}) {
     fs::permissions(closed, fs::perms::owner_read);  // names, and nothing else
-    EXPECT_EQ(migrate().substr(0, 8), "IOError:") << closed;
+    const std::string error = migrate();
+    EXPECT_EQ(error.substr(0, 8), "IOError:") << closed;
+    EXPECT_NE(error.find(": tracks"), error.npos) << error;
     fs::permissions(closed, fs::perms::owner_all);
   }
   EXPECT_EQ(migrate(), "");
   EXPECT_EQ(stored(track), "one");
+  EXPECT_EQ(count_files(card), 1u);
+  fs::permissions(internal + "/preload/closed", fs::perms::owner_all);
 }
 
 // Another file may get a deleted one's name before the move ends.
