@@ -12,8 +12,6 @@ Database::Database(FullDB content) : content_(std::move(content)), revision_(bas
   for (const auto& [id, track] : content_.tracks) note_signature(id, *track);
 }
 
-json::Value Database::to_value() const { return json::value(content_); }
-
 void Database::take_over(Database&& copy) {
   *this = std::move(copy);
   changed();
@@ -34,10 +32,6 @@ Changes Database::delete_stream(const WebRadioId& id) {
 }
 
 std::shared_ptr<const Stream> Database::stream(const WebRadioId& id) const { return find(content_.streams, id); }
-
-bool Database::is_stream_or_tracklist(const audio_common::Uuid& id) const {
-  return content_.streams.contains(WebRadioId{id}) || content_.tracklists.contains(TracklistId{id});
-}
 
 std::vector<WebRadioId> Database::set_default_proxy(std::optional<Proxy> proxy) {
   if (content_.default_proxy != proxy) {

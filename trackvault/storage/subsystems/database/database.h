@@ -66,7 +66,6 @@ class Database {
 
   // --- the whole content
   const FullDB& content() const { return content_; }  // a copy of it is a snapshot, and cheap
-  json::Value to_value() const;
   // A copy to be changed freely; it costs the ids, not the records. `take_over` puts it in this one's place.
   Database in_memory_copy() const { return *this; }
   void take_over(Database&& copy);
@@ -96,14 +95,11 @@ class Database {
   std::shared_ptr<const Tracklist> tracklist(const TracklistId& id) const;
   // Editors are used at once: they end with the next operation on this database.
   std::optional<TracklistRowEditor> row_editor(const TracklistId& id);
-  // For a tracklist outside the database (a player's queue): it gets the tags of all stored tracklists.
-  TracklistRowEditor all_tags_row_editor(Tracklist& tracklist) const;
 
   // --- streams
   Result<Changes> create_stream(const WebRadioId& id, Stream stream);
   Changes delete_stream(const WebRadioId& id);
   std::shared_ptr<const Stream> stream(const WebRadioId& id) const;
-  bool is_stream_or_tracklist(const audio_common::Uuid& id) const;
   const std::optional<Proxy>& default_proxy() const { return content_.default_proxy; }
   std::vector<WebRadioId> set_default_proxy(std::optional<Proxy> proxy);  // the streams that use it
 

@@ -116,10 +116,4 @@ std::optional<TracklistRowEditor> Database::row_editor(const TracklistId& id) {
   return TracklistRowEditor(changeable(stored->second), content_.tracks, [this] { changed(); });
 }
 
-TracklistRowEditor Database::all_tags_row_editor(Tracklist& tracklist) const {
-  tracklist.tags = {};
-  for (const auto& [id, stored] : content_.tracklists) tracklist.tags.extend(stored->tags);
-  return TracklistRowEditor(tracklist, content_.tracks);
-}
-
 }  // namespace trackvault::storage::subsystems::database

@@ -64,7 +64,7 @@ std::expected<void, ApiError> TracklistRowEditor::insert_rows(const InsertRowsPa
   if (!index) return std::unexpected(index.error());
   if (auto valid = validate_new_rows(tracks_, rows, params.new_rows, tracklist_.tags); !valid) return valid;
   rows.insert(rows.begin() + *index, params.new_rows.begin(), params.new_rows.end());
-  if (changed_) changed_();
+  changed_();
   return {};
 }
 
@@ -77,13 +77,13 @@ std::expected<void, ApiError> TracklistRowEditor::move_rows(const MoveRowsParams
   if (!index) return std::unexpected(index.error());
   rest.insert(rest.begin() + *index, moved.begin(), moved.end());
   tracklist_.rows = std::move(rest);
-  if (changed_) changed_();
+  changed_();
   return {};
 }
 
 void TracklistRowEditor::remove_rows(const RemoveRowsParams& params) {
   std::erase_if(tracklist_.rows, [&](const TracklistRow& row) { return params.ids.contains(row.id); });
-  if (changed_) changed_();
+  changed_();
 }
 
 std::expected<Changes, ApiError> TracklistRowEditor::apply(TracklistInstanceMethod method) {

@@ -18,7 +18,7 @@ using namespace tk_shared;
 class TracklistRowEditor {
  public:
   // `changed` is called after every change.
-  TracklistRowEditor(Tracklist& tracklist, const Tracks& tracks, std::function<void()> changed = {})
+  TracklistRowEditor(Tracklist& tracklist, const Tracks& tracks, std::function<void()> changed)
       : tracklist_(tracklist), tracks_(tracks), changed_(std::move(changed)) {}
 
   // One change with an empty path, or the failure; the rows are then as they were.

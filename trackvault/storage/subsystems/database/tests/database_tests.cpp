@@ -29,7 +29,7 @@ std::string reason(const Result<T>& result) {
 // A client that got the whole state once and applies every change that it hears of.
 class Listener {
  public:
-  explicit Listener(const Database& database) : state_(json::Object{{"db", database.to_value()}}) {}
+  explicit Listener(const Database& database) : state_(json::Object{{"db", json::value(database.content())}}) {}
 
   void hear(const Changes& changes) {
     for (const ContentChange& change : changes) hear(change);
@@ -44,7 +44,7 @@ class Listener {
 
   // Null and absent are the same to a client: a merge deletes what is null.
   bool has_state_of(const Database& database) const {
-    return without_nulls(*state_.find("db")) == without_nulls(database.to_value());
+    return without_nulls(*state_.find("db")) == without_nulls(json::value(database.content()));
   }
 
  private:
