@@ -77,7 +77,8 @@ int main(int argc, char** argv) {
   if (options.upgrade) return audio_common::exit_status(database::upgrade_database());
   if (options.serverreport) {
     // Unlike fmt::print it doesn't throw when the reader has enough.
-    std::fputs(database::server_report().c_str(), stdout);
+    const std::string report = database::server_report();
+    std::fwrite(report.data(), 1, report.size(), stdout);
     return 0;
   }
   if (!options.test) {
