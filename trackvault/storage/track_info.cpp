@@ -99,8 +99,8 @@ void collect_audio_files(const fs::path& folder, std::vector<std::string>& files
   // An original that can't be removed would lie there beside its track, and bring it back after each deletion.
   if (::faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) != 0) {
     const std::error_code reason(errno, std::generic_category());
-    log::warn(log_target, "Not taking in the {} files in {}, since they can't be removed from there: {}", found.size(),
-              folder.string(), reason.message());
+    log::warn(log_target, "Not taking in the files in {}, since they can't be removed from there: {}", folder.string(),
+              reason.message());
     return;
   }
   std::ranges::move(found, std::back_inserter(files));
