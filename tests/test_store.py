@@ -111,6 +111,7 @@ class Store(StoreTest):
         radio = str(uuid.uuid4())
         self.call('db/streams', 'create', {'id': radio, 'data': {
             'url': 'http://a', 'proxy': {'kind': 'UseDefault'}, 'clientData': {'name': 'Radio \0'}}})
+        self.upload(sound(0.1, 1))  # which writes the file
         report = self.site.run('trackvault', '-S')[1]
         self.call(f'db/streams/{radio}', 'remove')
         self.assertIn('announcement slots', report)
