@@ -107,6 +107,10 @@ class Store(StoreTest):
         self.site.stop_unit('trackvault.service')
         self.assertEqual(self.site.calls('Unregister')[before:], [['{"Name":"goes"}']])
 
+    def test_report_may_be_read_in_part(self):
+        self.upload(*(sound(0.1, level) for level in range(20)), tag='report')
+        self.assertEqual(self.site.run('sh', '-c', 'trackvault -S > /dev/full'), (0, ''))
+
     def test_report_holds_whatever_clients_wrote(self):
         radio = str(uuid.uuid4())
         self.call('db/streams', 'create', {'id': radio, 'data': {
@@ -115,10 +119,6 @@ class Store(StoreTest):
         report = self.site.run('trackvault', '-S')[1]
         self.call(f'db/streams/{radio}', 'remove')
         self.assertIn('announcement slots', report)
-
-    def test_report_may_be_read_in_part(self):
-        self.upload(*(sound(0.1, level) for level in range(20)), tag='report')
-        self.assertEqual(self.site.run('sh', '-c', 'trackvault -S > /dev/full'), (0, ''))
 
     def test_database_can_be_read_again(self):
         """It holds a stream deeper than the request did, and readers refuse what nests too deep."""
