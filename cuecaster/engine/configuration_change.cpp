@@ -132,11 +132,8 @@ std::expected<ConfigurationChange, ApiError> enable_schedule_of_type(const Sched
 
 Task<std::expected<void, ApiError>> apply_configuration(CuecasterContext& context, ConfigurationChange change) {
   if (const auto valid = model::validate(change.configuration); !valid) co_return std::unexpected(valid.error());
-  // Where a day is overfull already, the change may be the first of several that mend it.
-  const auto overfull =
-      context.executor.lacks_a_day() ? Executor::OverfullDay::LeaveOut : Executor::OverfullDay::Refuse;
-  auto executor = Executor::rebuild_and_catch_up(context.executor.processed_until(), change.configuration, overfull,
-                                                 &context.executor);
+  auto executor = Executor::rebuild_and_catch_up(context.executor.processed_until(), change.configuration,
+                                                 Executor::OverfullDay::Refuse, &context.executor);
   if (!executor) co_return std::unexpected(executor.error());
   const auto stored = std::make_shared<const model::SchedulerConfigFile>(
       model::SchedulerConfigFile{context.stored->version, std::move(change.configuration)});

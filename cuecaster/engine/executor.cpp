@@ -55,26 +55,31 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
   for (Date day = now.date - fresh.span_.last; day <= now.date - fresh.span_.first; day = day + std::chrono::days(1)) {
     const auto planned = fresh.plan(day, context);
     if (planned) continue;
-    if (overfull == OverfullDay::Refuse || planned.error().reason != model::too_many_events) {
+    const bool is_lost = !previous || previous->carries_out(day);
+    if ((overfull == OverfullDay::Refuse && is_lost) || planned.error().reason != model::too_many_events) {
       return std::unexpected(planned.error());
     }
-    fresh.lacks_a_day_ = true;
-    log::error(log_target, "Nothing of {} is carried out: {}", text(day), planned.error().message);
+    fresh.leave_out(day, planned.error());
   }
   fresh.process(now, nullptr, previous);
   fresh.events_.shrink_to_fit();
   return fresh;
 }
 
-std::expected<void, ApiError> Executor::begin_day(const DateTime& now, const model::SchedulerConf& configuration) {
+void Executor::begin_day(const DateTime& now, const model::SchedulerConf& configuration) {
+  today_ = now.date;
+  const Date day = today_ - span_.first;
   model::ComputeContext context(configuration);
-  auto planned = plan(now.date - span_.first, context);
-  lacks_a_day_ = !planned;
-  if (planned)
-    today_ = now.date;
-  else
-    next_try_ = now + std::chrono::minutes(1);
-  return planned;
+  if (const auto planned = plan(day, context); !planned) leave_out(day, planned.error());
+}
+
+void Executor::leave_out(Date day, const ApiError& reason) {
+  left_out_.insert(day);
+  log::error(log_target, "Nothing of {} is carried out: {}", text(day), reason.message);
+}
+
+bool Executor::carries_out(Date day) const {
+  return day >= today_ - span_.last && day <= today_ - span_.first && !left_out_.contains(day);
 }
 
 std::expected<void, ApiError> Executor::plan(Date day, model::ComputeContext& context) {

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -27,8 +28,9 @@ using model::DateTime;
 
 class Executor {
  public:
-  // What becomes of a day with too many events. A new configuration is refused for it. One that is in force was
-  // accepted on a better day: the scheduler has to live with it, or nobody could change it any more.
+  // A day with too many events is left out whole, and its neighbours go on. Only a change of the configuration is
+  // refused for it, and only where the previous executor carries that day out: nobody could mend the calendar
+  // otherwise.
   enum class OverfullDay { Refuse, LeaveOut };
 
   // The state of things at `now`, without sending the triggers that have passed. From a previous executor it takes over
@@ -39,10 +41,8 @@ class Executor {
                                                                 const Executor* previous = nullptr);
 
   // Whether the calendar has moved on since a day was last begun.
-  bool is_new_day(const DateTime& now) const { return now.date > today_ && now >= next_try_; }
-  // Adds what the new date brings. After an error nothing has changed, and it is due again a minute later.
-  std::expected<void, ApiError> begin_day(const DateTime& now, const model::SchedulerConf& configuration);
-  bool lacks_a_day() const { return lacks_a_day_; }  // that had too many events
+  bool is_new_day(const DateTime& now) const { return now.date > today_; }
+  void begin_day(const DateTime& now, const model::SchedulerConf& configuration);  // adds what the new date brings
 
   // Everything due up to and at `now`; true when an interval began or ended, or the fallback changed.
   bool process_due_events(const DateTime& now, Ipc& ipc) { return process(now, &ipc, nullptr); }
@@ -71,6 +71,8 @@ class Executor {
   };
 
   std::expected<void, ApiError> plan(Date day, model::ComputeContext& context);
+  void leave_out(Date day, const ApiError& reason);
+  bool carries_out(Date day) const;
   bool process(const DateTime& now, Ipc* ipc, const Executor* previous);
   void begin_interval(const Source& source, const Executor* previous);
   void end_interval(const model::EventSource& source);
@@ -81,9 +83,8 @@ class Executor {
 
   std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
   Date today_;
-  DateTime next_try_;  // to begin the next day
-  bool lacks_a_day_ = false;
   model::DaySpan span_;  // of the configuration that the events come from
+  std::set<Date> left_out_;
   ServiceStates states_;
   DateTime processed_until_;
 

@@ -13,10 +13,6 @@ constexpr std::string_view log_target = "cuecaster::scheduler_monitor";
 // A larger step between two ticks means that the clock was set, or that the device slept: what lies between is over.
 constexpr auto largest_step = 300s;
 
-void log_error(const ApiError& error) {
-  log::error(log_target, "Error occurred during periodic tick cycle: {}", error.message);
-}
-
 void notify(const CuecasterContext& context, const DateTime& now, bool with_time, bool with_state) {
   if (context.clients.empty() || !(with_time || with_state)) return;
   std::vector<Notification> notifications;
@@ -30,17 +26,12 @@ void jump_to(CuecasterContext& context, const DateTime& now) {
             "Significant time jump detected. Ignoring triggers and adjusting accordingly.");
   auto executor =
       Executor::rebuild_and_catch_up(now, context.configuration(), Executor::OverfullDay::LeaveOut, &context.executor);
-  if (!executor) return log_error(executor.error());
+  if (!executor) {
+    return log::error(log_target, "Error occurred during periodic tick cycle: {}", executor.error().message);
+  }
   context.executor = std::move(*executor);
   publish_states(context);
   notify(context, now, true, true);
-}
-
-void begin_day(CuecasterContext& context, const DateTime& now) {
-  const auto begun = context.executor.begin_day(now, context.configuration());
-  // What was planned before goes on.
-  if (!begun) return log_error(begun.error());
-  context.ipc.notify_midnight();
 }
 
 // In the first millisecond of a second: what is due at a full second then leaves in it.
@@ -59,7 +50,10 @@ void tick(CuecasterContext& context) {
   const auto step = now - context.executor.processed_until();
   if (step < 0s || step > largest_step) return jump_to(context, now);
 
-  if (context.executor.is_new_day(now)) begin_day(context, now);
+  if (context.executor.is_new_day(now)) {
+    context.executor.begin_day(now, context.configuration());
+    context.ipc.notify_midnight();
+  }
   const bool has_changed = context.executor.process_due_events(now, context.ipc);
   if (has_changed) publish_states(context);
   notify(context, now, now.time.seconds % 30 == 0, has_changed);

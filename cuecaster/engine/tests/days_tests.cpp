@@ -98,14 +98,30 @@ TEST(Days, AVirtualClockStopsAtTheEndOfTheCalendar) {
   }
 }
 
-TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
-  // Seven schedules that fire every second are too much; on Saturday there are none.
-  auto configuration = shop(R"("m":)" + entry("music", moved(0, 5)), "08:00", "19:03");
+TEST(Days, ADayWithTooManyEventsSpoilsNoOther) {
+  // Seven schedules that fire every second are too much; they do so on Sundays.
+  auto configuration =
+      shop(R"("m":)" + entry("music", moved(0, 5)) + R"(,"g":)" + entry("gong", trigger("00:00")), "08:00", "19:03");
   const auto mad = on("Sun", entry("gong", interval("00:00", "23:59:59", R"(,"triggerPeriodSeconds":1)")));
   for (int i = 0; i < 7; ++i) {
     configuration.schedules[fmt::format("mad{}", i)] = schedules_of(R"({"s":{"e":)" + mad + "}}").schedules["s"];
   }
-  EXPECT_EQ(Scheduler("2025-03-01T23:50", configuration).until("2025-03-02T00:05"), "00:03 silence; ");
+  constexpr std::string_view ok = R"({"status":"ok"})";
+  const struct {
+    std::string from, until, expected;
+  } cases[] = {
+      {"2025-03-01T23:50", "2025-03-02T00:05", "00:00 midnight; 00:03 silence; "},  // Saturday's music
+      {"2025-03-02T23:50", "2025-03-03T00:05", "00:00 midnight, 00:00 gong!; "},
+      {"2025-03-04T12:00", "2025-03-04T12:01", ""},
+  };
+  for (const auto& [from, until, expected] : cases) {
+    Scheduler scheduler(from, configuration);
+    EXPECT_EQ(scheduler.until(until), expected);
+    // Also music that lasts for days, for which Tuesday has to look at Sunday.
+    EXPECT_EQ(scheduler.call("set", "configuration/schedules/s/entries/long", entry("long", moved(0, 52))), ok)
+        << until;
+    EXPECT_EQ(scheduler.call("remove", "configuration/schedules/mad0"), ok) << until;
+  }
 
   // Neither a start nor a jump of the clock fails on that day, and the schedules can be removed one by one.
   Scheduler scheduler("2025-03-02T00:01", configuration);
@@ -113,7 +129,7 @@ TEST(Days, ADayThatCantBeComputedLeavesWhatIsPlanned) {
   scheduler.context().time_source = model::VirtualTime{at("2025-03-09T00:01"), 60};
   EXPECT_EQ(scheduler.until("2025-03-09T00:05"), "00:02 music; 00:03 silence; ");
   for (const char* schedule : {"mad0", "mad1"})
-    EXPECT_EQ(scheduler.call("remove", fmt::format("configuration/schedules/{}", schedule)), R"({"status":"ok"})");
+    EXPECT_EQ(scheduler.call("remove", fmt::format("configuration/schedules/{}", schedule)), ok);
   EXPECT_EQ(scheduler.call("set", "configuration", json::compact(configuration)), "TooManyEvents");
 }
 
@@ -136,7 +152,7 @@ TEST(Days, AYearGoesByThePlanWithAStartAtAnyMoment) {
   Ipc ipc(loop.get_executor());
   auto running = Executor::rebuild_and_catch_up(first, configuration, Executor::OverfullDay::Refuse).value();
   for (DateTime now = first + 1min; now < last; now = now + 1min) {
-    if (running.is_new_day(now)) running.begin_day(now, configuration).value();
+    if (running.is_new_day(now)) running.begin_day(now, configuration);
     running.process_due_events(now, ipc);
     while (ipc.queue().try_receive()) ++sent;
     if (now.time.seconds % 97 != 0) continue;
