@@ -62,6 +62,7 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
     fresh.leave_out(day, planned.error());
   }
   fresh.process(now, nullptr, previous);
+  if (previous && fresh.active_source() == previous->active_source()) fresh.go_on_with_fallback_of(*previous);
   fresh.events_.shrink_to_fit();
   return fresh;
 }
@@ -135,7 +136,7 @@ void Executor::begin_interval(const Source& source, const Executor* previous) {
     entry.index.reset();  // only apply_fallback switches it on
     if (!fallback_deadline_) fallback_deadline_ = processed_until_;
   }
-  if (entry.index && *entry.index >= source->activity_ids.size()) {
+  if (entry.index && !entry.activity()) {
     log::warn(log_target, "Failed to process event: Could not resolve activity id from index");
   }
 }
@@ -149,12 +150,23 @@ void Executor::end_interval(const EventSource& source) {
 std::optional<std::uint64_t> Executor::source_to_go_on_with(const EventSource& music) const {
   const auto before = ongoing_.find(entry_of(music));
   if (before == ongoing_.end()) return music.default_index;
-  const auto& [source, chosen] = std::tie(before->second.source, before->second.index);
-  if (!chosen) return std::nullopt;
-  if (*chosen >= source->activity_ids.size()) return music.default_index;
-  const auto found = std::ranges::find(music.activity_ids, source->activity_ids[*chosen]);
-  if (found == music.activity_ids.end()) return music.default_index;
-  return found - music.activity_ids.begin();
+  if (!before->second.index) return std::nullopt;
+  const auto& ids = music.activity_ids;
+  const auto found = std::find(ids.begin(), ids.end(), before->second.activity());
+  if (found == ids.end()) return music.default_index;
+  return found - ids.begin();
+}
+
+// The source keeps what is left of its time to play. Without any, the next tick looks whether the fallback is needed.
+void Executor::go_on_with_fallback_of(const Executor& previous) {
+  const DateTime& until = previous.processed_until_;
+  fallback_deadline_ = processed_until_ + (previous.fallback_deadline_.value_or(until) - until);
+  for (auto& [by, entry] : ongoing_) {
+    if (!entry.is_fallback || entry.is_music) continue;
+    const auto before = previous.ongoing_.find(by);
+    if (before != previous.ongoing_.end() && before->second.index) entry.index = entry.source->default_index;
+  }
+  update_states();
 }
 
 const Executor::Ongoing* Executor::music() const {
@@ -167,6 +179,16 @@ const Executor::Ongoing* Executor::music() const {
 std::optional<std::uint64_t> Executor::active_source_index() const {
   const Ongoing* entry = music();
   return entry ? entry->index : std::nullopt;
+}
+
+std::optional<std::string_view> Executor::active_source() const {
+  const Ongoing* entry = music();
+  return entry ? entry->activity() : std::nullopt;
+}
+
+std::optional<std::string_view> Executor::Ongoing::activity() const {
+  if (!index || *index >= source->activity_ids.size()) return std::nullopt;
+  return source->activity_ids[*index];
 }
 
 bool Executor::apply_fallback() {
@@ -189,10 +211,11 @@ void Executor::update_states() {
   for (auto& [service, instances] : states_)
     for (auto& [instance, activities] : instances) activities.clear();
   for (const auto& [by, entry] : ongoing_) {
-    const auto& ids = entry.source->activity_ids;
-    if (!entry.index || *entry.index >= ids.size() || (entry.is_music && entry.is_fallback)) continue;
+    const auto activity = entry.activity();
+    if (!activity || (entry.is_music && entry.is_fallback)) continue;
     for (const model::ApplyTo& target : entry.source->apply_to) {
-      const auto [on, is_new] = states_[target.service][target.schedulable_instance].try_emplace(ids[*entry.index], by);
+      const auto [on, is_new] =
+          states_[target.service][target.schedulable_instance].try_emplace(std::string(*activity), by);
       if (!is_new && ongoing_.at(on->second).number < entry.number) on->second = by;
     }
   }

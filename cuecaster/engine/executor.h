@@ -34,7 +34,8 @@ class Executor {
   enum class OverfullDay { Refuse, LeaveOut };
 
   // The state of things at `now`, without sending the triggers that have passed. From a previous executor it takes over
-  // what the user and the players said: the chosen source, if the same interval is still on, and what is playing.
+  // what the user and the players said: the chosen source, if the same interval is still on, and what is playing. While
+  // that source is the same, so does the fallback go on.
   static std::expected<Executor, ApiError> rebuild_and_catch_up(const DateTime& now,
                                                                 const model::SchedulerConf& configuration,
                                                                 OverfullDay overfull,
@@ -68,6 +69,8 @@ class Executor {
     bool is_fallback = false;
     std::size_t intervals = 0;  // they may overlap
     std::size_t number = 0;     // a later beginning has a higher one
+
+    std::optional<std::string_view> activity() const;  // at the index, if there is one
   };
 
   std::expected<void, ApiError> plan(Date day, model::ComputeContext& context);
@@ -78,6 +81,8 @@ class Executor {
   void end_interval(const model::EventSource& source);
   std::optional<std::uint64_t> source_to_go_on_with(const model::EventSource& music) const;
   const Ongoing* music() const;  // that began last; null pointer: none
+  std::optional<std::string_view> active_source() const;
+  void go_on_with_fallback_of(const Executor& previous);
   bool apply_fallback();
   void update_states();
 

@@ -228,4 +228,33 @@ TEST_F(Music, AChangeOfTheConfigurationKeepsTheChosenSource) {
   EXPECT_EQ(scheduler.until("2025-03-01T09:10").find("spare"), std::string::npos);
 }
 
+TEST_F(Music, AChangeOfTheConfigurationLeavesTheFallbackOn) {
+  scheduler.until("2025-03-01T09:05");
+  const std::pair<std::string, std::string> cases[] = {
+      {R"(["a","b"])", "spare, a; "}, {R"(["c","a"])", "spare, a; "}, {R"(["c"])", "silence, c; "}};
+  for (const auto& [sources, expected] : cases) {
+    scheduler.call("set", "configuration", json::compact(configuration(sources)));
+    EXPECT_EQ(scheduler.sent(), expected) << sources;
+  }
+  EXPECT_EQ(scheduler.until("2025-03-01T09:06"), "09:06 spare, 09:06 c; ");
+}
+
+// Neither a change nor a clock that is set gives the source more time, or less.
+TEST_F(Music, ASilentSourceHasItsTimeOnce) {
+  scheduler.until("2025-03-01T12:00");
+  choose("null");
+  scheduler.until("2025-03-01T12:01");
+  choose("1");
+  for (const char* start : {"2025-03-01T11:00", "2025-03-01T14:00"}) {
+    scheduler.context().time_source = model::VirtualTime{at(start), 7};
+    tick(scheduler.context());
+    EXPECT_EQ(scheduler.sent(), "silence, b; ");
+    tick(scheduler.context());
+    scheduler.call("set", "configuration/dateClassifications/holidays", R"({"any":[]})");
+    EXPECT_EQ(scheduler.sent(), "silence, b; ");
+  }
+  tick(scheduler.context());
+  EXPECT_EQ(scheduler.sent(), "spare, b; ");
+}
+
 }  // namespace cuecaster::engine
