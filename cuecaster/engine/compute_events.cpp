@@ -58,7 +58,7 @@ std::expected<std::vector<model::IntermediateEvent>, ApiError> compute_events(co
   for (const std::string_view piece : ids) {
     const std::string id(piece);
     for (std::uint32_t day = 0; day < query.days; ++day) {
-      const auto computed = context.compute_schedule_events(*first + std::chrono::days(day), id, events, true, true);
+      const auto computed = context.compute_schedule_events(*first + std::chrono::days(day), id, events);
       if (computed) continue;
       if (strict) return std::unexpected(computed.error());
       break;

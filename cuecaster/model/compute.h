@@ -45,10 +45,10 @@ class ComputeContext {
   // All that the enabled schedules do on the day, the latest event first: take them from the end.
   std::expected<std::vector<ComputedEvent>, ApiError> compute_day_events(Date day);
 
-  // Appends what one schedule, enabled or not, has on the day, in no particular order. `trace` records where
-  // each event was defined, `clip` fills in its actual start and end. A failure leaves `events` as it was.
+  // Appends what one schedule, enabled or not, has on the day, in no particular order, with where each event was
+  // defined and what of it lies on the day. A failure leaves `events` as it was.
   std::expected<void, ApiError> compute_schedule_events(Date day, std::string_view schedule_id,
-                                                        std::vector<IntermediateEvent>& events, bool trace, bool clip);
+                                                        std::vector<IntermediateEvent>& events);
 
  private:
   // One entry's part of the day.

@@ -39,8 +39,7 @@ void clip_to(Date day, IntermediateEvent& event) {
 }  // namespace
 
 std::expected<void, ApiError> ComputeContext::compute_schedule_events(Date day, std::string_view schedule_id,
-                                                                      std::vector<IntermediateEvent>& events,
-                                                                      bool trace, bool clip) {
+                                                                      std::vector<IntermediateEvent>& events) {
   const std::string id(schedule_id);
   const auto occurrences = occurrences_.on(day, id);
   if (!occurrences) return std::unexpected(occurrences.error());
@@ -57,14 +56,14 @@ std::expected<void, ApiError> ComputeContext::compute_schedule_events(Date day, 
     event.trigger_delay_seconds = occurrence.trigger_delay_seconds;
     event.activity_ids = occurrence.origin->entry->activity_ids;
     event.default_index = occurrence.origin->entry->default_index;
-    if (trace) event.trace = trace_of(occurrence.origin);
+    event.trace = trace_of(occurrence.origin);
     memory += memory_of(event.activity_ids) + memory_of(event.trace);
     if (memory > most_text_memory) {
       const std::size_t fitting = events.size() - 1;
       events.resize(count_before);
       return std::unexpected(too_many_events_error(id, fitting));
     }
-    if (clip) clip_to(day, event);
+    clip_to(day, event);
   }
   text_memory_ = memory;
   return {};

@@ -143,8 +143,8 @@ TEST(ScheduleEvents, LongTextsAreBoundedAndTheDayGoesOn) {
     configuration.schedules["s12"].entries["0"].activity_ids.emplace(count, std::string(length, 'x'));
     ComputeContext context(configuration);
     std::vector<IntermediateEvent> events;
-    ASSERT_TRUE(context.compute_schedule_events(day, "s1", events, true, true));
-    const auto computed = context.compute_schedule_events(day, "s12", events, true, true);
+    ASSERT_TRUE(context.compute_schedule_events(day, "s1", events));
+    const auto computed = context.compute_schedule_events(day, "s12", events);
     ASSERT_FALSE(computed);
     EXPECT_EQ(computed.error().reason, "TooManyEvents");
     EXPECT_EQ(events.size(), 2u);
@@ -160,8 +160,8 @@ TEST(ScheduleEvents, TellWhereTheyComeFromAndWhatLiesOnTheDay) {
       R"(},"t":{"e2":)" + relative("hours", R"({"Trigger":{"at":{"RelativeTime":{"offsetSeconds":-3600}}}})") + "}}");
   ComputeContext context(configuration);
   std::vector<IntermediateEvent> events;
-  ASSERT_TRUE(context.compute_schedule_events(day, "s", events, true, true));
-  ASSERT_TRUE(context.compute_schedule_events(day, "t", events, false, true));
+  ASSERT_TRUE(context.compute_schedule_events(day, "s", events));
+  ASSERT_TRUE(context.compute_schedule_events(day, "t", events));
   EXPECT_EQ(
       json::sorted_compact(events),
       R"([{"activityIds":["r"],"actualEnd":"2025-03-02T00:00:00","actualStart":"2025-03-01T00:00:00","defaultIndex":0,)"
@@ -170,9 +170,12 @@ TEST(ScheduleEvents, TellWhereTheyComeFromAndWhatLiesOnTheDay) {
       R"("/configuration/schedules/s/entries/e1/events/RelativeEvents"],)"
       R"("triggerDelaySeconds":null,"triggerPeriodSeconds":null},)"
       R"({"activityIds":["r"],"actualEnd":null,"actualStart":null,"defaultIndex":0,"end":null,)"
-      R"("start":"2025-02-28T23:30:00","trace":null,"triggerDelaySeconds":null,"triggerPeriodSeconds":null}])");
+      R"("start":"2025-02-28T23:30:00",)"
+      R"("trace":["/configuration/schedules/hours/entries/e0/events/AbsoluteEvents/o",)"
+      R"("/configuration/schedules/t/entries/e2/events/RelativeEvents"],)"
+      R"("triggerDelaySeconds":null,"triggerPeriodSeconds":null}])");
 
-  const auto missing = context.compute_schedule_events(day, "u", events, true, true);
+  const auto missing = context.compute_schedule_events(day, "u", events);
   ASSERT_FALSE(missing);
   EXPECT_EQ(missing.error().message, "The resource u of type schedules does not exist in the database.");
   EXPECT_EQ(events.size(), 2u);
