@@ -16,9 +16,23 @@ constexpr const char* set_up = R"(
   PRAGMA journal_mode = DELETE;
   PRAGMA synchronous = EXTRA;
   PRAGMA secure_delete = ON;
+)";
+constexpr const char* make_table = R"(
   CREATE TABLE IF NOT EXISTS transactions (
     id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, resource_name TEXT NOT NULL, blob BLOB NOT NULL);
 )";
+
+// An earlier program's table gives removed ids again: it is made anew, with its rows.
+Result<> rebuild_earlier_table(sqlite::Connection& file) {
+  const auto earlier =
+      file.query("SELECT 1 FROM sqlite_schema WHERE name = 'transactions' AND sql NOT LIKE '%AUTOINCREMENT%'");
+  if (!earlier) return passed_on(earlier);
+  if (earlier->empty()) return {};
+  const std::string rebuild = std::string("BEGIN IMMEDIATE; ALTER TABLE transactions RENAME TO earlier;") + make_table +
+                              "INSERT OR IGNORE INTO transactions SELECT id, resource_name, blob FROM earlier;"
+                              "DROP TABLE earlier; COMMIT";
+  return file.execute(rebuild.c_str());
+}
 
 // SQLite gives the journal the file's mode.
 bool make_private(const std::string& path) {
@@ -32,7 +46,10 @@ Result<CheckpointStore> CheckpointStore::open(const std::string& path) {
   if (!make_private(path)) return internal_error("{}", std::strerror(errno));
   auto connection = sqlite::Connection::open(path, sqlite::Connection::Mode::write);
   if (!connection) return passed_on(connection);
-  if (const auto made = connection->execute(set_up); !made) return passed_on(made);
+  Result<> ready = connection->execute(set_up);
+  if (ready) ready = rebuild_earlier_table(*connection);
+  if (ready) ready = connection->execute(make_table);
+  if (!ready) return passed_on(ready);
   return CheckpointStore(std::move(*connection));
 }
 

@@ -71,5 +71,24 @@ TEST_F(DbTest, ACheckpointIsPrivateAndLeavesNoTrace) {
   EXPECT_GT(await(store.save("r", "next")).value(), id);
 }
 
+// What a commit has settled is known by its ids.
+TEST_F(DbTest, AnEarlierProgramsCheckpointsKeepTheirIdsAndGiveNoneAgain) {
+  {
+    auto earlier = sqlite::Connection::open(path_, sqlite::Connection::Mode::create).value();
+    ASSERT_TRUE(
+        earlier.execute("CREATE TABLE transactions (id INTEGER PRIMARY KEY, resource_name TEXT, blob BLOB);"
+                        "INSERT INTO transactions VALUES (6, 'r', 'step'), (7, 'r', NULL), (8, 'r', 'last')"));
+  }
+  for (const std::int64_t next : {9, 10}) {
+    auto store = CheckpointStore::open(path_).value();
+    const auto steps = await(store.load()).value();
+    ASSERT_EQ(steps.size(), next == 9 ? 2u : 1u);
+    EXPECT_EQ(steps.front().id, 6);
+    EXPECT_TRUE(await(store.remove(7, 100)));
+    EXPECT_EQ(await(store.save("r", "next")).value(), next);
+    EXPECT_TRUE(await(store.remove(next, next)));
+  }
+}
+
 }  // namespace
 }  // namespace zoa_edge_api
