@@ -8,11 +8,15 @@
 
 namespace zoa_edge_api::zoa_center_scheduling {
 
+// Each takes places of the store, for as long as its tracks are on their way.
+inline constexpr std::size_t most_creations = 50;
+
 struct Context {
   Database database;
   CuecasterClient cuecaster;
   TrackvaultClient trackvault;
   audio_common::Clock& clock;
+  audio_common::Channel<Uuid> creations;  // holds one for each that is under way; the others wait for room
 };
 
 }  // namespace zoa_edge_api::zoa_center_scheduling

@@ -1,6 +1,7 @@
 #include "zoa-edge-api/zoa_center_scheduling/creation.h"
 
 #include "audio_common/logging.h"
+#include "base/at_end.h"
 #include "zoa-edge-api/zoa_center_scheduling/conversion.h"
 #include "zoa-edge-api/zoa_center_scheduling/deletion.h"
 #include "zoa-edge-api/zoa_center_scheduling/download.h"
@@ -45,6 +46,9 @@ Task<Result<>> record(Context& context, const Uuid& id, ScheduleData data) {
 }
 
 Task<Result<>> install(Context& context, const Uuid& id, const std::string& url, ScheduleHandle& handle) {
+  co_await context.creations.send(id);
+  const base::AtEnd leaving([&context] { context.creations.try_receive(); });
+
   auto installation = co_await prepare(context, id, url);
   if (!installation) co_return std::unexpected(std::move(installation.error()));
 

@@ -54,8 +54,11 @@ Task<> run(Uuid site_id, MqttRouter& router, postwire::PostWireClient link, Outg
   const auto open = [] { return Database::open(database_path); };
   auto db = co_await audio_common::blocking(open);
   if (!db) audio_common::fatal("Failed to open database: " + db.error());
-  Context context{Database(executor, database_path, std::move(*db)), CuecasterClient(executor),
-                  TrackvaultClient(executor), audio_common::system_clock()};
+  Context context{Database(executor, database_path, std::move(*db)),
+                  CuecasterClient(executor),
+                  TrackvaultClient(executor),
+                  audio_common::system_clock(),
+                  {executor, most_creations}};
 
   // Requests that come during the clean-up wait for its end.
   const std::string site = text(site_id);

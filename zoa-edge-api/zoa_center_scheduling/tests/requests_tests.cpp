@@ -29,7 +29,7 @@ class Requests : public testing::Test {
     sockaddr_un address{.sun_family = AF_UNIX};
     (folder / "peers").copy(address.sun_path, sizeof address.sun_path - 1);
     const int listener = ::socket(AF_UNIX, SOCK_STREAM, 0);
-    EXPECT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) + ::listen(listener, 10), 0);
+    EXPECT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) + ::listen(listener, 100), 0);
     EXPECT_TRUE(server.listen(http::Unix{listener}) && server.listen(http::Tcp{"127.0.0.1:0"}));
     url = "http://" + server.tcp_address() + "/document";
   }
@@ -90,7 +90,9 @@ class Requests : public testing::Test {
                       {{"GET PUT POST DELETE", "**", [this](http::Request& r) { return serve(r); }}}};
   Context context{Database(io.get_executor(), folder / "db.json", {}),
                   CuecasterClient(io.get_executor(), folder / "peers"),
-                  TrackvaultClient(io.get_executor(), folder / "peers"), clock};
+                  TrackvaultClient(io.get_executor(), folder / "peers"),
+                  clock,
+                  {io.get_executor(), most_creations}};
   std::string url;
   std::map<std::string, std::pair<unsigned, std::string>> answers;  // to a request that holds this text
   std::vector<std::string> asked;
@@ -185,6 +187,23 @@ TEST_F(Requests, ALibraryThatIsOnlyRecordedIsTakenToo) {
   EXPECT_THAT(finish(create_center_schedule(context, first, url)), StartsWith("IdAlreadyInUse("));
   EXPECT_THAT(asked, testing::Each(StartsWith("GET ")));
   EXPECT_EQ(states_on_disk(), R"({"Downloading":{}})");
+}
+
+// Their tracks may take hours, and the store has places for others to keep.
+TEST_F(Requests, SomeCreationsWaitForOthersAndCanBeDeleted) {
+  answers["/document"] = {500, ""};  // it is tried again for two minutes
+  const auto id_of = [](std::size_t number) { return Uuid{{4, static_cast<std::uint8_t>(number)}}; };
+  std::vector<std::shared_ptr<std::optional<std::string>>> creations;
+  for (std::size_t i = 0; i < most_creations + 2; ++i)
+    creations.push_back(begin(create_center_schedule(context, id_of(i), url)));
+  while (asked.size() < 2 * most_creations) io.run_one();
+  const auto deletion = begin(delete_center_schedule(context, id_of(most_creations)));
+  while (!*deletion) io.run_one();
+  EXPECT_THAT(**creations[most_creations], StartsWith("DeletedBeforeDone("));
+  EXPECT_EQ(asked.size(), 2 * most_creations);
+
+  const auto place = begin(delete_center_schedule(context, id_of(0)));
+  while (asked.size() < 2 * most_creations + 2) io.run_one();
 }
 
 TEST_F(Requests, TheCleanUpTriesEveryRemoval) {
