@@ -17,7 +17,6 @@ using enum audio_source_decoder::DecoderError::Kind;
 namespace {
 
 constexpr const char* log_target = "tk_player::pipeline";
-constexpr std::size_t most_skips = 10;
 constexpr std::chrono::seconds long_wait{60};
 constexpr std::chrono::seconds storage_wait{1};
 constexpr std::chrono::seconds silent_file_wait{1};
@@ -35,7 +34,6 @@ std::vector<std::int16_t> mixed_down(const Block& block) {
 PlaybackTask::PlaybackTask(Surroundings& surroundings)
     : surroundings_(surroundings),
       feedback_(*surroundings.feedback),
-      skips_(surroundings.executor, most_skips),
       progress_(surroundings.executor),
       feeder_(surroundings.executor),
       attempt_(surroundings.executor),
@@ -43,14 +41,14 @@ PlaybackTask::PlaybackTask(Surroundings& surroundings)
   running_.spawn(run());
 }
 
-Task<bool> PlaybackTask::skip() {
-  const bool sent = co_await skips_.send(Skip{});
-  if (sent) progress_.notify_all();
-  co_return sent;
+bool PlaybackTask::skip() {
+  if (ended_) return false;
+  skipped_ = true;
+  progress_.notify_all();
+  return true;
 }
 
 Task<> PlaybackTask::stop() {
-  skips_.close();
   co_await running_.stop();
   co_await end_attempt();
   pcm_.reset();
@@ -60,6 +58,7 @@ Task<> PlaybackTask::run() {
   feedback_.send_status(player_status::Pending{});
   for (;;) {
     const tk_shared::PlayerToManagerRequest question(tk_shared::GetNextParams{});
+    skipped_ = false;  // what the store skipped before it gave this answer was the item before
     const auto reply = co_await surroundings_.link->request<tk_shared::GetNextReply>(question);
     if (!reply) co_return co_await end(player_status::Stopped{});
     if (const auto* error = std::get_if<tk_shared::get_next_reply::ReportError>(&*reply)) {
@@ -73,7 +72,6 @@ Task<> PlaybackTask::run() {
 Task<> PlaybackTask::end(tk_shared::PlayerStatus status) {
   // First of all: a play request that comes now must start a new playback.
   ended_ = true;
-  skips_.close();
   if (pcm_) co_await pcm_->drain(surroundings_.clock);
   pcm_.reset();
   feedback_.send_status(std::move(status));
@@ -124,11 +122,9 @@ void PlaybackTask::prepare_retry(const DecoderError& error, StreamItem& item) {
 Task<std::optional<PlaybackTask::Attempt>> PlaybackTask::unless_skipped(Task<Attempt> attempt) {
   result_.reset();
   attempt_.spawn(store_result(std::move(attempt)));
-  while (!result_ && skips_.size() == 0) co_await progress_.wait();
-  // A skip that comes with the item's end is for that item too.
-  const bool skipped = skips_.try_receive().has_value();
+  while (!result_ && !skipped_) co_await progress_.wait();
   co_await end_attempt();
-  co_return skipped ? std::nullopt : std::exchange(result_, std::nullopt);
+  co_return skipped_ ? std::nullopt : std::exchange(result_, std::nullopt);
 }
 
 Task<> PlaybackTask::store_result(Task<Attempt> attempt) {

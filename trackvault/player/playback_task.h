@@ -33,8 +33,8 @@ class PlaybackTask {
 
   // From the moment when nothing more will be played; the sound card may still be playing out.
   bool ended() const { return ended_; }
-  // Skips the rest of the current item; waits while ten skips are due. False when the playback has ended.
-  audio_common::Task<bool> skip();
+  // Skips the rest of the current item. False when the playback has ended.
+  bool skip();
 
   audio_common::Task<> wait() { return running_.wait(); }
   // Silence at once: what the sound card still holds is dropped.
@@ -44,7 +44,6 @@ class PlaybackTask {
   using DecoderError = audio_source_decoder::DecoderError;
   using File = tk_shared::get_next_reply::File;
   using Stream = tk_shared::get_next_reply::Stream;
-  struct Skip {};
   // How one attempt at an item went.
   using Attempt = std::expected<void, DecoderError>;
 
@@ -84,7 +83,7 @@ class PlaybackTask {
   Surroundings& surroundings_;
   Feedback& feedback_;
   bool ended_ = false;
-  audio_common::Channel<Skip> skips_;
+  bool skipped_ = false;  // the current item
   std::unique_ptr<alsa_direct_syscalls::AsyncPcm> pcm_;
   bool playing_is_known_ = false;  // to the store
 

@@ -11,8 +11,7 @@ Task<> PlaybackTaskHandle::ensure_playback_task() {
 }
 
 Task<> PlaybackTaskHandle::send_pipeline_command() {
-  const bool skipped = task_ && co_await task_->skip();
-  if (!skipped) co_await ensure_playback_task();
+  if (!task_ || !task_->skip()) co_await ensure_playback_task();
 }
 
 Task<> PlaybackTaskHandle::abort_and_report_stopped() {

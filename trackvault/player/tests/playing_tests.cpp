@@ -67,7 +67,9 @@ class Player : public testing::Test {
         next = json::read<json::Value>(std::string_view(items_.front())).value();
         items_.pop_front();
       }
+      if (skips_late_) command(SkipRestOfCurrentParams{});
       store_->respond(*request, next);
+      changed_.notify_all();
     }
   }
 
@@ -76,12 +78,15 @@ class Player : public testing::Test {
     ASSERT_TRUE(store_->notify(ManagerToPlayerRequest(command)));
   }
 
+  void run_until(const std::function<bool()>& condition) {
+    audio_common::run(loop_, [](auto& condition, auto& changed) -> Task<> {
+      while (!condition()) co_await changed.wait();
+    }(condition, changed_));
+  }
   // Runs until the event comes, and takes the events up to it.
   std::vector<std::string> events_until(const std::string& last) {
     const auto position = [&] { return std::ranges::find(events_, last); };
-    audio_common::run(loop_, [](auto& position, auto& events, auto& changed) -> Task<> {
-      while (position() == events.end()) co_await changed.wait();
-    }(position, events_, changed_));
+    run_until([&] { return position() != events_.end(); });
     const auto end = position() == events_.end() ? events_.end() : position() + 1;
     std::vector<std::string> taken(events_.begin(), end);
     events_.erase(events_.begin(), end);
@@ -113,6 +118,7 @@ class Player : public testing::Test {
   std::shared_ptr<rpc::RpcTransport> store_;
   std::unique_ptr<StoreConnection> player_;
   std::deque<std::string> items_;
+  bool skips_late_ = false;  // the store skips what has just ended
   std::deque<std::string> events_;
   audio_common::Wakeup changed_{loop_.get_executor()};
 };
@@ -135,6 +141,14 @@ TEST_F(Player, PlaysItemsWithoutAGapAndReportsABrokenOne) {
     std::memcpy(&left, wav.data() + 4 * i, 2);
     ASSERT_EQ(left, i);
   }
+}
+
+TEST_F(Player, PlaysAllOfAnItemWhosePredecessorIsSkippedAsItEnds) {
+  items_ = {item(counting_file("a.wav", 0, 7000), 1), item(counting_file("b.wav", 0, 12000), 2)};
+  skips_late_ = true;
+  command(PlayParams{});
+  events_until(stopped);
+  EXPECT_EQ(audio_common::read_text(folder_ / "subdevice-0.wav").size(), 44 + 4u * 19000);
 }
 
 TEST_F(Player, PlaysAgainAfterItHadNothingToPlay) {
@@ -167,8 +181,10 @@ TEST_F(Player, SkipsAndStopsAtOnce) {
   items_ = {item(endless, 1), item(endless, 2), item(noise_file(), 3), item(endless, 4)};
   command(PlayParams{});
   events_until(playing);
-  command(SkipRestOfCurrentParams{});
-  command(SkipRestOfCurrentParams{});
+  for (const std::size_t left : {2, 0}) {
+    command(SkipRestOfCurrentParams{});
+    run_until([&] { return items_.size() <= left; });
+  }
   events_until(R"({"Broken":"00000000-0000-0000-0000-000000000003"})");
   command(StopParams{});
   EXPECT_EQ(events_until(stopped).back(), stopped);
