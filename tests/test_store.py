@@ -107,6 +107,13 @@ class Store(StoreTest):
         self.site.stop_unit('trackvault.service')
         self.assertEqual(self.site.calls('Unregister')[before:], [['{"Name":"goes"}']])
 
+    def test_players_register_with_a_new_routing_service(self):
+        """It knows no source of the one before."""
+        self.call('db/players', 'create', {'id': 'routed', 'data': {}})
+        eventually(lambda: 'routed' in self.site.service('mix_desk', 'subdevices'))
+        self.site.service('mix_desk', 'restart')
+        eventually(lambda: 'routed' in self.site.service('mix_desk', 'subdevices'))
+
     def test_report_may_be_read_in_part(self):
         self.upload(*(sound(0.1, level) for level in range(20)), tag='report')
         self.assertEqual(self.site.run('sh', '-c', 'trackvault -S > /dev/full'), (0, ''))

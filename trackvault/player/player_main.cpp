@@ -2,12 +2,12 @@
 
 #include <pthread.h>
 
-#include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
 #include "audio_common/sigterm.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "trackvault/player/audio_source_decoder/decoding_library.h"
+#include "trackvault/player/routing_service.h"
 #include "trackvault/player/sink_device.h"
 #include "trackvault/player/store_connection.h"
 
@@ -16,7 +16,6 @@ namespace trackvault::player {
 using audio_common::Task;
 namespace asio = audio_common::asio;
 namespace log = audio_common::log;
-namespace mix_desk = tk_shared::mix_desk;
 
 namespace {
 
@@ -32,23 +31,6 @@ void name_process(const std::string& player_id) {
             "Could not set player process name to {}. Probably because it's occupied, try renaming players. This is "
             "no big problem but it will mess up Prelvo performance benchmarking.",
             name);
-}
-
-// The sound device to play on.
-std::expected<std::string, std::string> register_player_source(const std::string& player_id) {
-  const std::string registration = json::compact(json::Value(json::Object{{"Name", player_id}}));
-  const auto text = audio_common::call_system_bus_for_text(
-      {"com.dizo.MixDesk", "/com/dizo/MixDesk", "com.dizo.MixDesk.Application", "Register", {registration}});
-  if (!text && text.error().kind == audio_common::BusError::Kind::connection) {
-    return std::unexpected("Could not open connection to system dbus");
-  }
-  if (!text) return std::unexpected("Could not register player in MixDesk: " + text.error().text);
-  const auto reply = json::read<mix_desk::Reply>(*text);
-  if (!reply) return std::unexpected("Could not parse response from MixDesk: " + reply.error().message());
-  if (const auto* error = std::get_if<mix_desk::Error>(&*reply)) {
-    return std::unexpected("Error from MixDesk: " + error->error);
-  }
-  return std::get<mix_desk::Success>(*reply).sink_alsa_device;
 }
 
 class Player {
@@ -98,7 +80,15 @@ class Player {
   std::unique_ptr<StoreConnection> connection_;
 };
 
-Task<> run_until_sigterm(std::string player_id, std::string sink_alsa_device, audio_common::NotifyEnvironment notify) {
+// Its unit starts the player again, which then registers anew.
+Task<> end_when_replaced(RoutingService& routing) {
+  co_await routing.replaced();
+  log::warn(log_target, "The audio routing service has restarted and knows this player no more. Starting anew.");
+  std::raise(SIGTERM);
+}
+
+Task<> run_until_sigterm(std::string player_id, std::string sink_alsa_device, RoutingService& routing,
+                         audio_common::NotifyEnvironment notify) {
   const auto executor = co_await asio::this_coro::executor;
   audio_common::SigtermSet sigterm(executor);
   boost::system::error_code failed;
@@ -111,6 +101,7 @@ Task<> run_until_sigterm(std::string player_id, std::string sink_alsa_device, au
   audio_common::Tasks tasks(executor);
   tasks.spawn(audio_common::watchdog_kicker(std::move(notify)));
   tasks.spawn(player.run());
+  tasks.spawn(end_when_replaced(routing));
   co_await sigterm.async_wait(asio::use_awaitable);
   log::info(log_target, "Received process signal requesting to terminate gracefully. Shutting down.");
   co_await tasks.stop();
@@ -135,13 +126,14 @@ std::expected<void, std::string> run_player(const std::string& player_id, audio_
   name_process(player_id);
   // Now, so that the first sound doesn't wait for it, and no track is blamed where it is missing.
   if (const auto loaded = audio_source_decoder::load_decoding_library(); !loaded) return loaded;
-  auto device = register_player_source(player_id);
+  RoutingService routing;
+  auto device = routing.register_source(player_id);
   if (!device) return std::unexpected(device.error());
 
   // Static, and older than the blocking pool: the pool's threads touch it until they end.
   static asio::io_context loop(1);
   audio_common::Tasks tasks(loop.get_executor());
-  tasks.spawn(run_until_sigterm(player_id, std::move(*device), std::move(notify)));
+  tasks.spawn(run_until_sigterm(player_id, std::move(*device), routing, std::move(notify)));
   loop.run();
   return {};
 }
