@@ -22,6 +22,8 @@ std::size_t metadata_interval(const http::Headers& headers) {
   return base::whole_number<std::size_t>(value.value_or("")).value_or(0);
 }
 
+bool refuses_login(const http::Download& answer) { return answer.status() == 401 || answer.status() == 403; }
+
 // Why an answer is no stream.
 std::optional<PlayerErrorClass> refusal(const http::Download& answer) {
   if (answer.status() >= 400 && answer.status() < 500) return PlayerErrorClass::WebRadioStreamConfigurationFatalError;
@@ -34,20 +36,25 @@ std::optional<PlayerErrorClass> refusal(const http::Download& answer) {
 }
 
 Task<std::expected<std::unique_ptr<http::Download>, std::string>> open_stream(http::Client& client,
+                                                                              audio_common::Clock& clock,
                                                                               const Stream& stream,
                                                                               Feedback& feedback) {
   feedback.send_streaming_status(streaming_status::ParsingPlaylist{});
-  const auto url = co_await m3upls::resolve(client, stream);
-  if (!url) co_return std::unexpected(url.error());
+  const auto station = co_await m3upls::resolve(client, stream);
+  if (!station) co_return std::unexpected(station.error());
 
   feedback.send_streaming_status(streaming_status::Connecting{});
-  http::Outbound request = m3upls::stream_request(stream, *url);
-  request.headers.set("Icy-MetaData", "1");
-  request.connect_limit = std::chrono::seconds(2);
-  request.stall_limit = std::chrono::seconds(30);  // a stream has no end, but a station that hangs must be left
-  auto answer = co_await client.open(std::move(request));
-  if (!answer) co_return std::unexpected(answer.error().text);
-  co_return std::move(*answer);
+  // Where each user may listen once, the server needs a moment to notice that who asked before has left.
+  http::RetryLadder patience(clock, std::chrono::seconds(4));
+  for (;;) {
+    http::Outbound request = m3upls::stream_request(stream, station->url);
+    request.headers.set("Icy-MetaData", "1");
+    request.stall_limit = std::chrono::seconds(30);  // a stream has no end, but a station that hangs must be left
+    auto answer = co_await client.open(std::move(request));
+    if (!answer) co_return std::unexpected(answer.error().text);
+    const bool has_left_to_be_noticed = station->was_asked && refuses_login(**answer);
+    if (!has_left_to_be_noticed || !co_await patience.wait()) co_return std::move(*answer);
+  }
 }
 
 }  // namespace
@@ -56,7 +63,7 @@ Task<StationConnection> connect_to_station(http::Client& client, audio_common::C
                                            Feedback& feedback) {
   http::RetryLadder backoff(clock, std::chrono::seconds(60), http::RetryLadder::AtTheTop::stay);
   for (;;) {
-    auto answer = co_await open_stream(client, stream, feedback);
+    auto answer = co_await open_stream(client, clock, stream, feedback);
     if (answer) {
       const auto refused = refusal(**answer);
       if (!refused) {

@@ -40,7 +40,6 @@ Kind kind_of_content_type(std::string_view type, Kind otherwise) {
 http::Outbound probe_request(const Stream& stream, std::string url) {
   http::Outbound request = stream_request(stream, std::move(url));
   request.headers.set("User-Agent", "tk_player/0.1.0");
-  request.connect_limit = std::chrono::seconds(2);
   request.total_limit = std::chrono::seconds(10);
   return request;
 }
@@ -77,6 +76,8 @@ Task<std::expected<Answer, std::string>> ask(http::Client& client, const Stream&
 
 std::vector<std::string> playlist_entries(std::string_view playlist) {
   std::vector<std::string> entries;
+  constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // Windows' editor writes it
+  if (playlist.starts_with(byte_order_mark)) playlist.remove_prefix(byte_order_mark.size());
   while (!playlist.empty()) {
     std::string_view line = base::trimmed(base::take_until('\n', playlist));
     if (line.starts_with("File")) {
@@ -93,6 +94,7 @@ std::vector<std::string> playlist_entries(std::string_view playlist) {
 http::Outbound stream_request(const Stream& stream, std::string url) {
   http::Outbound request;
   request.url = std::move(url);
+  request.connect_limit = std::chrono::seconds(10);  // a name server that is down takes five of them
   if (stream.auth) request.credentials = http::Credentials{stream.auth->user.text, stream.auth->pass.text};
   request.proxy = http::NoProxy{};
   if (!stream.proxy) return request;
@@ -107,12 +109,12 @@ http::Outbound stream_request(const Stream& stream, std::string url) {
   return request;
 }
 
-Task<std::expected<std::string, std::string>> resolve(http::Client& client, const Stream& stream) {
+Task<std::expected<StationAddress, std::string>> resolve(http::Client& client, const Stream& stream) {
   std::string url = stream.url.url.text();
   for (int depth = 0; depth < most_addresses; ++depth) {
     const Kind kind = kind_of_extension(url);
     if (kind == Kind::aac) co_return failure("Unsupported url!");
-    if (kind == Kind::audio) co_return url;
+    if (kind == Kind::audio) co_return StationAddress{std::move(url), false};
 
     const auto answer = co_await ask(client, stream, url, kind);
     if (!answer) co_return failure(answer.error());
@@ -121,7 +123,7 @@ Task<std::expected<std::string, std::string>> resolve(http::Client& client, cons
                 "Failed to determine content type from URL or headers. Forwarding data to player without setting "
                 "content type.");
     }
-    if (answer->kind != Kind::playlist) co_return url;
+    if (answer->kind != Kind::playlist) co_return StationAddress{std::move(url), true};
     auto entries = playlist_entries(answer->body);
     if (entries.empty()) co_return failure("Empty playlist!");
     url = std::move(entries.front());

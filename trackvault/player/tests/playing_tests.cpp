@@ -24,12 +24,52 @@ using asio::ip::tcp;
 std::string item(const std::string& path, int number) {
   return fmt::format(R"({{"File":{{"path":"{}","track_id":"00000000-0000-0000-0000-{:012}"}}}})", path, number);
 }
+std::string stream(const std::string& url) {
+  return fmt::format(R"({{"Stream":{{"url":"{}","auth":null,"proxy":null}}}})", url);
+}
 const std::string nothing_to_play = R"({"ReportError":{"reason":"UnableToPlayEmptyTracklists"}})";
 
 // One for all tests: the blocking pool's threads may touch it after a test's end.
 asio::io_context& loop() {
   static asio::io_context loop(1);
   return loop;
+}
+
+// Answers every path with its texts, the last of them again and again, and closes the connection.
+class Station {
+ public:
+  explicit Station(asio::io_context& loop) : acceptor_(loop, {asio::ip::address_v4::loopback(), 0}) {}
+  std::string url(const std::string& path) const {
+    return fmt::format("http://127.0.0.1:{}{}", acceptor_.local_endpoint().port(), path);
+  }
+  void answer(const std::string& path, const std::string& headers, const std::string& body,
+              const std::string& status = "200 OK") {
+    answers_[path].push_back("HTTP/1.0 " + status + "\r\n" + headers + "\r\n" + body);
+  }
+  Task<> run() {
+    for (;;) {
+      tcp::socket socket = co_await acceptor_.async_accept(asio::use_awaitable);
+      std::string request;
+      co_await asio::async_read_until(socket, asio::dynamic_buffer(request), "\r\n\r\n", asio::use_awaitable);
+      const std::size_t begin = request.find(' ') + 1;
+      auto& answers = answers_.at(request.substr(begin, request.find(' ', begin) - begin));
+      const std::string text = answers.front();
+      if (answers.size() > 1) answers.pop_front();
+      boost::system::error_code left;
+      co_await asio::async_write(socket, asio::buffer(text), asio::redirect_error(asio::use_awaitable, left));
+    }
+  }
+
+ private:
+  tcp::acceptor acceptor_;
+  std::map<std::string, std::deque<std::string>> answers_;
+};
+
+std::string on_air() {
+  const std::string tone = audio_common::read_text(TEST_DATA "tone.mp3");
+  std::string sound;
+  while (sound.size() < 40'000) sound += tone;
+  return sound;
 }
 
 class Player : public testing::Test {
@@ -42,6 +82,7 @@ class Player : public testing::Test {
     store_ = std::make_shared<rpc::RpcTransport>(loop_.get_executor(), std::move(far));
     tasks_.spawn(store_->run());
     tasks_.spawn(serve());
+    tasks_.spawn(station_.run());
     alsa_direct_syscalls::PcmConfig pcm_config;
     pcm_config.subdevice = 0;
     player_ = std::make_unique<StoreConnection>(loop_.get_executor(), audio_common::system_clock(), client_, pcm_config,
@@ -113,6 +154,7 @@ class Player : public testing::Test {
 
   const audio_common::TemporaryDirectory folder_;
   asio::io_context& loop_ = loop();
+  Station station_{loop_};
   audio_common::Tasks tasks_{loop_.get_executor()};
   http::Client client_{loop_.get_executor()};
   std::shared_ptr<rpc::RpcTransport> store_;
@@ -192,46 +234,14 @@ TEST_F(Player, SkipsAndStopsAtOnce) {
   EXPECT_EQ(events_until(stopped), std::vector<std::string>{stopped});
 }
 
-// Answers every path with its text and closes the connection.
-class Station {
- public:
-  explicit Station(asio::io_context& loop) : acceptor_(loop, {asio::ip::address_v4::loopback(), 0}) {}
-  std::string url(const std::string& path) const {
-    return fmt::format("http://127.0.0.1:{}{}", acceptor_.local_endpoint().port(), path);
-  }
-  void answer(const std::string& path, const std::string& headers, const std::string& body) {
-    answers_[path] = "HTTP/1.0 200 OK\r\n" + headers + "\r\n" + body;
-  }
-  Task<> run() {
-    for (;;) {
-      tcp::socket socket = co_await acceptor_.async_accept(asio::use_awaitable);
-      std::string request;
-      co_await asio::async_read_until(socket, asio::dynamic_buffer(request), "\r\n\r\n", asio::use_awaitable);
-      const std::size_t begin = request.find(' ') + 1;
-      const std::string& text = answers_[request.substr(begin, request.find(' ', begin) - begin)];
-      boost::system::error_code left;
-      co_await asio::async_write(socket, asio::buffer(text), asio::redirect_error(asio::use_awaitable, left));
-    }
-  }
-
- private:
-  tcp::acceptor acceptor_;
-  std::map<std::string, std::string> answers_;
-};
-
 TEST_F(Player, FindsAStationBehindItsPlaylistAndPlaysWhatItSends) {
-  const std::string tone = audio_common::read_text(TEST_DATA "tone.mp3");
-  std::string sound;
-  while (sound.size() < 40'000) sound += tone;
+  const std::string sound = on_air();
   std::string title = "\2StreamTitle='Band - Song';";
   title.resize(1 + 2 * 16);
-  Station station(loop_);
-  tasks_.spawn(station.run());
-  station.answer("/radio.pls", "Content-Type: audio/x-scpls\r\n", "[playlist]\nFile1=" + station.url("/live") + "\n");
-  station.answer("/live", "Content-Type: audio/mpeg\r\nicy-metaint: 30000\r\n",
-                 sound.substr(0, 30000) + title + sound.substr(30000));
-  items_ = {item(counting_file("a.wav", 0, 100), 1),
-            fmt::format(R"({{"Stream":{{"url":"{}","auth":null,"proxy":null}}}})", station.url("/radio.pls"))};
+  station_.answer("/radio.pls", "Content-Type: audio/x-scpls\r\n", "[playlist]\nFile1=" + station_.url("/live") + "\n");
+  station_.answer("/live", "Content-Type: audio/mpeg\r\nicy-metaint: 30000\r\n",
+                  sound.substr(0, 30000) + title + sound.substr(30000));
+  items_ = {item(counting_file("a.wav", 0, 100), 1), stream(station_.url("/radio.pls"))};
   command(PlayParams{});
 
   const std::string lost = R"({"Status":{"reason":"WebRadioStreamConnectivityTemporaryIssue","status":"Error"}})";
@@ -248,7 +258,18 @@ TEST_F(Player, FindsAStationBehindItsPlaylistAndPlaysWhatItSends) {
                                       playing, streaming("Playing"), streaming("BadQuality"), reason, lost}));
 }
 
+TEST_F(Player, IsPatientWithAServerWhereItMayListenOnce) {
+  station_.answer("/live", "Content-Type: audio/mpeg\r\n", on_air());
+  station_.answer("/live", "", "", "401 Unauthorized");  // it still counts who only looked
+  station_.answer("/live", "Content-Type: audio/mpeg\r\n", on_air());
+  items_ = {stream(station_.url("/live"))};
+  command(PlayParams{});
+  const auto events = events_until(playing);
+  EXPECT_EQ(std::ranges::count_if(events, [](const auto& event) { return event.find("Error") != event.npos; }), 0);
+}
+
 TEST(Playlist, GivesItsAbsoluteHttpAddresses) {
+  EXPECT_EQ(m3upls::playlist_entries("\xEF\xBB\xBFhttp://a/b\r\n"), std::vector<std::string>{"http://a/b"});
   const std::string playlist =
       "#EXTM3U\r\n#EXTINF:-1,Radio\r\nftp://x/y\r\nsong.mp3\r\n  https://a/b  \r\nFile1= "
       "http://c/d\nFile2\nTitle1=http";
