@@ -20,7 +20,6 @@ constexpr const char* log_target = "tk_player::pipeline";
 constexpr std::chrono::seconds long_wait{60};
 constexpr std::chrono::seconds storage_wait{1};
 constexpr std::chrono::seconds silent_file_wait{1};
-constexpr std::size_t frames_to_trust_a_station = 60 * 48000;  // a minute of sound
 
 std::vector<std::int16_t> mixed_down(const Block& block) {
   std::vector<std::int16_t> mono;
@@ -58,8 +57,8 @@ Task<> PlaybackTask::run() {
   feedback_.send_status(player_status::Pending{});
   for (;;) {
     const tk_shared::PlayerToManagerRequest question(tk_shared::GetNextParams{});
-    skipped_ = false;  // what the store skipped before it gave this answer was the item before
     const auto reply = co_await surroundings_.link->request<tk_shared::GetNextReply>(question);
+    skipped_ = false;  // what the store skipped before it gave this answer was the item before
     if (!reply) co_return co_await end(player_status::Stopped{});
     if (const auto* error = std::get_if<tk_shared::get_next_reply::ReportError>(&*reply)) {
       co_return co_await end(player_status::Error{error->reason});
@@ -105,14 +104,13 @@ Task<> PlaybackTask::play_item(Stream stream) {
 void PlaybackTask::prepare_retry(const DecoderError& error, StreamItem& item) {
   feedback_.send_streaming_status(streaming_status::BadQuality{});
   feedback_.send_streaming_status(streaming_status::Error(debug_text(error)));
-  item.speed_test_first = error.kind == DecodeUnderrun;
-  item.wait_before_retry = error.kind == FetchEncodedAudio ? error.wait_before_retry : error.kind != DecodeUnderrun;
-  item.wait_on_ladder = error.kind == FetchEncodedAudio && !error.wait_before_retry;
+  item.was_ever_heard |= item.frames_heard > 0;
+  const std::chrono::seconds heard(std::exchange(item.frames_heard, 0) / 48000);
+  item.retry = retry_after(error.kind, heard, item.was_ever_heard);
+  if (item.retry == Retry::at_once) item.ladder.reset();
 
   auto reason = PlayerErrorClass::WebRadioStreamConnectivityTemporaryIssue;
-  if (error.kind == FetchEncodedAudio && error.wait_before_retry) {
-    reason = PlayerErrorClass::Unclassified;
-  } else if (item.wait_before_retry) {
+  if (item.retry == Retry::in_a_minute) {
     reason = PlayerErrorClass::WebRadioStreamConfigurationFatalError;
     log::error(log_target, "Web radio error: {}. Retrying in 1 minute.", debug_text(error));
   }
@@ -145,10 +143,10 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_file(std::string path) {
 }
 
 Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem> item) {
-  if (std::exchange(item->first_attempt, false)) feedback_.send_status(player_status::Pending{});
+  if (!item->retry) feedback_.send_status(player_status::Pending{});
   playing_is_known_ = false;  // the store was told that it waits or fails
-  if (item->wait_before_retry) co_await surroundings_.clock.sleep(long_wait);
-  if (item->wait_on_ladder) co_await item->ladder.wait();
+  if (item->retry == Retry::in_a_minute) co_await surroundings_.clock.sleep(long_wait);
+  if (item->retry == Retry::on_the_ladder) co_await item->ladder.wait();
 
   StationConnection station =
       co_await connect_to_station(surroundings_.client, surroundings_.clock, item->stream, feedback_);
@@ -163,7 +161,8 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem
                                                                       std::move(on_title));
   }
   feedback_.send_streaming_status(streaming_status::Buffering{});
-  const auto speed_test = item->speed_test_first ? std::optional(surroundings_.speed_test) : std::nullopt;
+  const auto speed_test =
+      item->retry == Retry::after_speed_test ? std::optional(surroundings_.speed_test) : std::nullopt;
   decoder_ = DecodingThread::for_stream(surroundings_.executor, std::move(input), std::move(source), speed_test,
                                         feedback_.metadata_callback());
   co_return co_await play_decoded(item.get());
@@ -182,13 +181,8 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_decoded(StreamItem* stream) {
     co_await play_block(*block);
     const bool is_first = !std::exchange(begun, true);
     if (!stream) continue;
-
     if (is_first) feedback_.send_streaming_status(streaming_status::Playing{});
-    stream->frames_since_reset += block->size();
-    if (stream->frames_since_reset >= frames_to_trust_a_station) {
-      stream->frames_since_reset = 0;
-      stream->ladder.reset();
-    }
+    stream->frames_heard += block->size();
   }
 }
 

@@ -13,6 +13,7 @@
 #include "trackvault/player/alsa_direct_syscalls/async_pcm.h"
 #include "trackvault/player/decoding_thread.h"
 #include "trackvault/player/feedback.h"
+#include "trackvault/player/station_retry.h"
 
 namespace trackvault::player {
 
@@ -54,11 +55,9 @@ class PlaybackTask {
 
     Stream stream;
     http::RetryLadder ladder;
-    std::size_t frames_since_reset = 0;  // of the ladder
-    bool first_attempt = true;
-    bool speed_test_first = false;
-    bool wait_before_retry = false;
-    bool wait_on_ladder = false;
+    std::optional<Retry> retry;    // none: the first attempt
+    std::size_t frames_heard = 0;  // in this attempt
+    bool was_ever_heard = false;
   };
 
   audio_common::Task<> run();

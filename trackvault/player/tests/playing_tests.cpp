@@ -268,6 +268,28 @@ TEST_F(Player, IsPatientWithAServerWhereItMayListenOnce) {
   EXPECT_EQ(std::ranges::count_if(events, [](const auto& event) { return event.find("Error") != event.npos; }), 0);
 }
 
+TEST(StationRetry, DependsOnWhatFailedAndOnHowLongItWasHeard) {
+  using enum audio_source_decoder::DecoderError::Kind;
+  const struct {
+    audio_source_decoder::DecoderError::Kind failure;
+    int heard;
+    bool was_ever_heard;
+    Retry expected;
+  } cases[] = {
+      {FetchEncodedAudio, 0, true, Retry::on_the_ladder},
+      {FetchEncodedAudio, 10, true, Retry::at_once},
+      {DecodeUnderrun, 59, true, Retry::after_speed_test},
+      {DecodeUnderrun, 60, true, Retry::at_once},
+      {Unsupported, 0, false, Retry::in_a_minute},
+      {Unsupported, 0, true, Retry::on_the_ladder},
+      {Unsupported, 8, true, Retry::at_once},
+  };
+  for (const auto& [failure, heard, was_ever_heard, expected] : cases) {
+    EXPECT_EQ(retry_after(failure, std::chrono::seconds(heard), was_ever_heard), expected)
+        << int(failure) << " after " << heard << " s";
+  }
+}
+
 TEST(Playlist, GivesItsAbsoluteHttpAddresses) {
   EXPECT_EQ(m3upls::playlist_entries("\xEF\xBB\xBFhttp://a/b\r\n"), std::vector<std::string>{"http://a/b"});
   const std::string playlist =
