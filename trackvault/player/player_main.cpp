@@ -83,7 +83,8 @@ class Player {
 // Its unit starts the player again, which then registers anew.
 Task<> end_when_replaced(RoutingService& routing) {
   co_await routing.replaced();
-  log::warn(log_target, "The audio routing service has restarted and knows this player no more. Starting anew.");
+  log::warn(log_target,
+            "The audio routing service or the bus has restarted. Ending, to be started and registered anew.");
   std::raise(SIGTERM);
 }
 

@@ -13,19 +13,22 @@ namespace mix_desk = tk_shared::mix_desk;
 
 namespace {
 
-constexpr const char* new_owners =
+constexpr const char* owner_changes =
     "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='com.dizo.MixDesk'";
 
 using Message = base::Owned<DBusMessage, dbus_message_unref>;
 
-// Whether somebody has taken the name, not only lost it.
-bool tells_of_new_owner(DBusMessage* message) {
+// Whether the name has another owner than before: not when it is only lost, nor when it gets its first one.
+bool tells_of_successor(DBusMessage* message, bool& has_left) {
   const char *name = "", *former = "", *owner = "";
-  return ::dbus_message_has_sender(message, DBUS_SERVICE_DBUS) &&
-         ::dbus_message_is_signal(message, DBUS_INTERFACE_DBUS, "NameOwnerChanged") &&
-         ::dbus_message_get_args(message, nullptr, DBUS_TYPE_STRING, &name, DBUS_TYPE_STRING, &former, DBUS_TYPE_STRING,
-                                 &owner, DBUS_TYPE_INVALID) &&
-         *owner;
+  if (!::dbus_message_has_sender(message, DBUS_SERVICE_DBUS) ||
+      !::dbus_message_is_signal(message, DBUS_INTERFACE_DBUS, "NameOwnerChanged") ||
+      !::dbus_message_get_args(message, nullptr, DBUS_TYPE_STRING, &name, DBUS_TYPE_STRING, &former, DBUS_TYPE_STRING,
+                               &owner, DBUS_TYPE_INVALID)) {
+    return false;
+  }
+  has_left |= *former != '\0';
+  return has_left && *owner != '\0';
 }
 
 }  // namespace
@@ -49,7 +52,7 @@ bool RoutingService::watch() {
   if (!bus_) return false;
   ::dbus_connection_set_exit_on_disconnect(bus_.get(), false);
   DBusError error = DBUS_ERROR_INIT;  // given one, the call waits for the bus
-  ::dbus_bus_add_match(bus_.get(), new_owners, &error);
+  ::dbus_bus_add_match(bus_.get(), owner_changes, &error);
   const bool watches = !::dbus_error_is_set(&error);
   ::dbus_error_free(&error);
   return watches;
@@ -59,9 +62,10 @@ audio_common::Task<> RoutingService::replaced() {
   int descriptor = -1;
   if (!::dbus_connection_get_unix_fd(bus_.get(), &descriptor)) co_return;
   asio::posix::stream_descriptor readable(co_await asio::this_coro::executor, ::fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
+  bool has_left = false;
   while (::dbus_connection_read_write(bus_.get(), 0)) {
     while (const Message message{::dbus_connection_pop_message(bus_.get())}) {
-      if (tells_of_new_owner(message.get())) co_return;
+      if (tells_of_successor(message.get(), has_left)) co_return;
     }
     co_await readable.async_wait(readable.wait_read, asio::use_awaitable);
   }
