@@ -52,8 +52,8 @@ Task<std::expected<std::unique_ptr<http::Download>, std::string>> open_stream(ht
     request.stall_limit = std::chrono::seconds(30);  // a stream has no end, but a station that hangs must be left
     auto answer = co_await client.open(std::move(request));
     if (!answer) co_return std::unexpected(answer.error().text);
-    const bool has_left_to_be_noticed = station->was_asked && refuses_login(**answer);
-    if (!has_left_to_be_noticed || !co_await patience.wait()) co_return std::move(*answer);
+    const bool may_be_too_early = station->was_asked && refuses_login(**answer);
+    if (!may_be_too_early || !co_await patience.wait()) co_return std::move(*answer);
   }
 }
 
