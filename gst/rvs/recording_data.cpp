@@ -24,7 +24,10 @@ IdKind id_kind(std::string_view id) {
 }
 
 std::string_view TrackData::media_type() const {
-  return caps && gst_caps_get_size(caps.get()) > 0 ? gst_structure_get_name(gst_caps_get_structure(caps.get(), 0)) : "";
+  if (!caps || gst_caps_get_size(caps.get()) == 0) return "";
+  const GstStructure* const description = gst_caps_get_structure(caps.get(), 0);
+  const char* const encrypted = gst_structure_get_string(description, "original-media-type");
+  return encrypted ? encrypted : gst_structure_get_name(description);
 }
 
 std::string_view TrackData::media_prefix() const {

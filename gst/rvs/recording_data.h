@@ -41,7 +41,7 @@ struct TrackData {
   std::string container;
   Caps caps;
 
-  std::string_view media_type() const;
+  std::string_view media_type() const;    // of what is encrypted, too
   std::string_view media_prefix() const;  // "video/", "image/", "audio/", or else "/"
   bool is_video() const { return media_prefix() == "video/"; }
 };
