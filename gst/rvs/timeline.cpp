@@ -12,6 +12,7 @@ void Timeline::begin_seek(const SeekData& seek) {
   played_ = holds_ = false;
   trimming_ = true;
   first_key_frame_ = no_time;
+  early_frames_ = 0;
 }
 
 void Timeline::move_stop(Time stop, Time utc_stop) {

@@ -53,13 +53,15 @@ class Timeline {
   enum class Verdict {
     Pass,
     PassAsFirst,  // since the seek
-    PassAtStart,  // needed to decode what follows: it goes out with `start_stamp`, and no duration
+    PassAtStart,  // needed to decode what follows: it goes out with an `early_stamp`, and no duration
     Drop,
     BeyondStop,
   };
   // By its times as they go out.
   Verdict judge(Time pts, Time dts, bool key_frame);
   Time start_stamp() const { return output_.start; }
+  // Each is a nanosecond later: parsers take frames of one time for parts of one, and guess the others' times.
+  Time early_stamp() { return output_.start + ++early_frames_; }
   Time first_key_frame() const { return first_key_frame_; }
   Time demuxed_start() const { return demuxed_start_; }
 
@@ -82,6 +84,7 @@ class Timeline {
   bool stop_moved_ = false;  // since the segment went out
   bool trimming_ = false;    // until the first buffer at or after the seek's start
   Time first_key_frame_ = no_time;
+  unsigned early_frames_ = 0;          // since the seek
   Time demuxed_start_ = 0, time_ = 0;  // of the demuxer's segment, and in the stream
   GstSegment output_{};
 };

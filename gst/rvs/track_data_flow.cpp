@@ -103,7 +103,7 @@ GstPadProbeReturn Track::on_buffer(GstPad* pad, GstPadProbeInfo* info, std::uniq
       break;
     }
     case Timeline::Verdict::PassAtStart:
-      GST_BUFFER_PTS(buffer) = timeline_.start_stamp();
+      GST_BUFFER_PTS(buffer) = timeline_.early_stamp();
       GST_BUFFER_DTS(buffer) = GST_BUFFER_DURATION(buffer) = no_time;
       break;
     case Timeline::Verdict::Drop:
