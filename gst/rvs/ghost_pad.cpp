@@ -32,15 +32,28 @@ GstEvent* with_seqnum(GstEvent* event, guint32 seqnum) {
 }
 
 GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
-                   std::function<void()> on_ready)
+                   std::function<void()> on_ready, std::function<bool()> is_any_heard)
     : bin_(bin),
       pad_(share(
           gst_ghost_pad_new_no_target_from_template(name.c_str(), gst_element_get_pad_template(bin, template_name)))),
-      on_ready_(std::move(on_ready)) {
+      on_ready_(std::move(on_ready)),
+      is_any_heard_(std::move(is_any_heard)),
+      linked_(glib_support::connect<void(GstPad*, GstPad*)>(get(), "linked", [this](GstPad*, GstPad*) { let_go(); })) {
   const glib_support::Text id(gst_pad_create_stream_id(get(), bin, name.c_str()));
   stream_start_.reset(gst_event_new_stream_start(id.get()));
   gst_event_set_group_id(stream_start_.get(), group);
+  gst_pad_set_element_private(inside().get(), this);
+  gst_pad_set_chain_function(inside().get(), [](GstPad* inside, GstObject*, GstBuffer* buffer) noexcept {
+    return static_cast<GhostPad*>(gst_pad_get_element_private(inside))->pass_on(inside, buffer);
+  });
 }
+
+GhostPad::BlockedPad::BlockedPad(GstPad* pad)
+    : pad_(share(pad)),
+      probe_(gst_pad_add_probe(
+          pad,
+          GstPadProbeType(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM),
+          [](GstPad*, GstPadProbeInfo*, void*) noexcept { return GST_PAD_PROBE_OK; }, nullptr, nullptr)) {}
 
 void GhostPad::remove() {
   set_active(false);
@@ -54,31 +67,32 @@ Element GhostPad::demuxer() const {
 
 bool GhostPad::set_target(GstPad* demuxer_pad) {
   if (!gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad)) return false;
-  if (added()) return true;
-  // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
-  gst_pad_store_sticky_event(get(), stream_start_.get());
-  if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
-    gst_pad_store_sticky_event(get(), caps.get());
-  gst_element_add_pad(bin_, get());
-  on_ready_();
+  if (!added()) {
+    // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
+    gst_pad_store_sticky_event(get(), stream_start_.get());
+    if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
+      gst_pad_store_sticky_event(get(), caps.get());
+    gst_element_add_pad(bin_, get());
+    on_ready_();
+  }
+  waiting_ = std::make_shared<BlockedPad>(demuxer_pad);
+  if (gst_pad_is_linked(get()) || !is_any_heard_()) let_go();
   return true;
+}
+
+// A demuxer ends when nobody wants what it has. Each track has its own, so that is no error beside one that is heard.
+GstFlowReturn GhostPad::pass_on(GstPad* inside, GstBuffer* buffer) {
+  const GstFlowReturn answer = gst_proxy_pad_chain_default(inside, GST_OBJECT_CAST(get()), buffer);
+  refused_ = answer == GST_FLOW_NOT_LINKED;
+  return refused_ && is_any_heard_() ? GST_FLOW_OK : answer;
 }
 
 void GhostPad::set_active(bool active) {
   gst_pad_set_active(get(), active);
-  if (!active) gst_pad_stop_task(get());
+  if (!active) stop_task();
 }
 
-// Through both halves of the pad: each would keep an EOS otherwise, and refuse all data.
-void GhostPad::send_inside(GstEvent* event, guint32 seqnum) {
-  const Pad inside(GST_PAD_CAST(gst_proxy_pad_get_internal(GST_PROXY_PAD(get()))));
-  gst_pad_send_event(inside.get(), with_seqnum(event, seqnum));
-}
-
-void GhostPad::start_flush(guint32 seqnum) {
-  send_inside(gst_event_new_flush_start(), seqnum);
-  gst_pad_stop_task(get());
-}
+void GhostPad::start_flush(guint32 seqnum) { send_inside(gst_event_new_flush_start(), seqnum); }
 
 void GhostPad::stop_flush(guint32 seqnum) { send_inside(gst_event_new_flush_stop(true), seqnum); }
 
@@ -101,7 +115,8 @@ void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint
     if (const Caps caps{gst_pad_get_current_caps(get())}) add(gst_event_new_caps(caps.get()));
     add(gst_event_new_segment(&*gap));
     add(gst_event_new_gap(gap->start, gap->duration));
-    add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
+    // Not before an EOS, which players with several streams would then hold back for good.
+    if (!with_eos) add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
   }
   if (with_eos) add(gst_event_new_eos());
   gst_pad_stop_task(get());

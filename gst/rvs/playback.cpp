@@ -25,9 +25,8 @@ bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
                                source_,
                                recording_,
                                gst_util_group_id_next(),
-                               [this] {
-                                 if (--pending_pads_ == 0) gst_element_no_more_pads(bin_.get());
-                               },
+                               [this] { on_pad_ready(); },
+                               [this] { return is_any_heard(); },
                                [this] { on_seek_prepared(); }};
   unsigned video_count = 0, audio_count = 0;
   for (const TrackData& data : recording_->tracks) {
@@ -42,6 +41,17 @@ bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
   pending_pads_ = tracks_.size();
   for (const auto& track : tracks_) track->start();
   return true;
+}
+
+void Playback::on_pad_ready() {
+  if (--pending_pads_ > 0) return;
+  gst_element_no_more_pads(bin_.get());
+  if (is_any_heard()) return;
+  for (const auto& track : tracks_) track->pad().let_go();
+}
+
+bool Playback::is_any_heard() {
+  return pending_pads_ > 0 || std::ranges::any_of(tracks_, [](const auto& track) { return track->pad().is_heard(); });
 }
 
 void Playback::start() {

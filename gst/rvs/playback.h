@@ -26,6 +26,10 @@ class Playback : public std::enable_shared_from_this<Playback> {
   bool takes_error(GstObject* element);
 
  private:
+  // On the demuxers' threads.
+  void on_pad_ready();
+  bool is_any_heard();  // or may yet be
+
   void flush_start(const SeekData& seek);
   void flush_stop();
   void on_seek_prepared();

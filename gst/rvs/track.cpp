@@ -23,7 +23,7 @@ Track::Track(Setting setting, const TrackData& data, const char* pad_template, c
     : setting_(std::move(setting)),
       bin_(hold(setting_.bin)),
       data_(data),
-      pad_(setting_.bin, pad_template, pad_name, setting_.stream_group, setting_.on_pad_ready),
+      pad_(setting_.bin, pad_template, pad_name, setting_.stream_group, setting_.on_pad_ready, setting_.is_any_heard),
       timeline_(setting_.recording->duration, data.is_video()) {}
 
 bool Track::create_streams(const char* demuxer) {
@@ -160,6 +160,7 @@ void Track::expect_seek(Time start) {
 }
 
 void Track::begin_seek(const SeekData& seek) {
+  pad_.stop_task();
   stop_streams();
   {
     const std::lock_guard lock(mutex_);

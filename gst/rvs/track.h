@@ -24,6 +24,7 @@ class Track : public std::enable_shared_from_this<Track> {
     std::shared_ptr<RecordingData> recording;
     guint stream_group;
     std::function<void()> on_pad_ready;
+    std::function<bool()> is_any_heard;
     std::function<void()> on_seek_prepared;  // in a turn
   };
 
