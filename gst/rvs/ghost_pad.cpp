@@ -37,8 +37,7 @@ GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string
       pad_(share(
           gst_ghost_pad_new_no_target_from_template(name.c_str(), gst_element_get_pad_template(bin, template_name)))),
       on_ready_(std::move(on_ready)),
-      is_any_heard_(std::move(is_any_heard)),
-      linked_(glib_support::connect<void(GstPad*, GstPad*)>(get(), "linked", [this](GstPad*, GstPad*) { let_go(); })) {
+      is_any_heard_(std::move(is_any_heard)) {
   const glib_support::Text id(gst_pad_create_stream_id(get(), bin, name.c_str()));
   stream_start_.reset(gst_event_new_stream_start(id.get()));
   gst_event_set_group_id(stream_start_.get(), group);
@@ -47,13 +46,6 @@ GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string
     return static_cast<GhostPad*>(gst_pad_get_element_private(inside))->pass_on(inside, buffer);
   });
 }
-
-GhostPad::BlockedPad::BlockedPad(GstPad* pad)
-    : pad_(share(pad)),
-      probe_(gst_pad_add_probe(
-          pad,
-          GstPadProbeType(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM),
-          [](GstPad*, GstPadProbeInfo*, void*) noexcept { return GST_PAD_PROBE_OK; }, nullptr, nullptr)) {}
 
 void GhostPad::remove() {
   set_active(false);
@@ -67,16 +59,13 @@ Element GhostPad::demuxer() const {
 
 bool GhostPad::set_target(GstPad* demuxer_pad) {
   if (!gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad)) return false;
-  if (!added()) {
-    // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
-    gst_pad_store_sticky_event(get(), stream_start_.get());
-    if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
-      gst_pad_store_sticky_event(get(), caps.get());
-    gst_element_add_pad(bin_, get());
-    on_ready_();
-  }
-  waiting_ = std::make_shared<BlockedPad>(demuxer_pad);
-  if (gst_pad_is_linked(get()) || !is_any_heard_()) let_go();
+  if (added()) return true;
+  // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
+  gst_pad_store_sticky_event(get(), stream_start_.get());
+  if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
+    gst_pad_store_sticky_event(get(), caps.get());
+  gst_element_add_pad(bin_, get());
+  on_ready_();
   return true;
 }
 
@@ -85,11 +74,6 @@ GstFlowReturn GhostPad::pass_on(GstPad* inside, GstBuffer* buffer) {
   const GstFlowReturn answer = gst_proxy_pad_chain_default(inside, GST_OBJECT_CAST(get()), buffer);
   refused_ = answer == GST_FLOW_NOT_LINKED;
   return refused_ && is_any_heard_() ? GST_FLOW_OK : answer;
-}
-
-void GhostPad::set_active(bool active) {
-  gst_pad_set_active(get(), active);
-  if (!active) stop_task();
 }
 
 void GhostPad::start_flush(guint32 seqnum) { send_inside(gst_event_new_flush_start(), seqnum); }
@@ -119,7 +103,7 @@ void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint
     if (!with_eos) add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
   }
   if (with_eos) add(gst_event_new_eos());
-  gst_pad_stop_task(get());
+  stop_task();
   gst_pad_start_task(get(), Tail::push, tail.release(), [](void* data) { delete static_cast<Tail*>(data); });
 }
 

@@ -4,10 +4,8 @@
 
 #include <atomic>
 #include <functional>
-#include <memory>
 #include <optional>
 
-#include "glib_support/signal_connection.h"
 #include "gst/support/handles.h"
 
 namespace gst::rvs {
@@ -18,8 +16,8 @@ GstEvent* with_seqnum(GstEvent* event, guint32 seqnum);
 class GhostPad {
  public:
   // `group` is the same for all of the bin's pads: a player waits until each has a stream of that group.
-  // `on_ready` is called when it has been added to the bin, which is when it first has a target. Nobody need link it,
-  // for as long as `is_any_heard`.
+  // `on_ready` is called when it has been added to the bin, which is when it first has a target. It may refuse
+  // its data as not linked, for as long as `is_any_heard`.
   GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
            std::function<void()> on_ready, std::function<bool()> is_any_heard);
   GhostPad(const GhostPad&) = delete;
@@ -29,12 +27,10 @@ class GhostPad {
   // In place of every demuxer's own, or each file would be a new stream. A pad sends the same event on only once.
   GstEvent* stream_start() const { return gst_event_ref(stream_start_.get()); }
 
-  // Until the pad is linked, the demuxer waits: one that is linked late misses nothing.
   bool set_target(GstPad* demuxer_pad);
-  void let_go() { waiting_.store({}); }
   // It is linked, and its data go on to somebody.
   bool is_heard() const { return gst_pad_is_linked(get()) && !refused_; }
-  void set_active(bool active);
+  void set_active(bool active) { gst_pad_set_active(get(), active); }
   void remove();  // from the bin, for good
 
   void start_flush(guint32 seqnum);
@@ -54,26 +50,12 @@ class GhostPad {
   void send_inside(GstEvent* event, guint32 seqnum) { gst_pad_send_event(inside().get(), with_seqnum(event, seqnum)); }
   GstFlowReturn pass_on(GstPad* inside, GstBuffer* buffer);
 
-  // Holds a pad's data back while it exists.
-  class BlockedPad {
-   public:
-    explicit BlockedPad(GstPad* pad);
-    BlockedPad(const BlockedPad&) = delete;
-    ~BlockedPad() { gst_pad_remove_probe(pad_.get(), probe_); }
-
-   private:
-    Pad pad_;
-    gulong probe_;
-  };
-
   GstElement* bin_;
   Pad pad_;
   Event stream_start_;
   std::function<void()> on_ready_;
   std::function<bool()> is_any_heard_;
   std::atomic<bool> refused_ = false;
-  std::atomic<std::shared_ptr<BlockedPad>> waiting_;
-  glib_support::SignalConnection linked_;
 };
 
 }  // namespace gst::rvs

@@ -8,26 +8,15 @@
 
 namespace gst::rvs {
 
-namespace {
-
-// A pipeline hands a seek to one sink after the other, under its state lock. A sink that flushed already would refuse
-// it, and the application would hear of a failure.
-void wait_for_pipeline(GstElement* bin) {
-  Element outermost = hold(bin);
-  while (GstObject* const parent = gst_element_get_parent(outermost.get())) outermost.reset(GST_ELEMENT_CAST(parent));
-  const StateLock passed(outermost.get());
-}
-
-}  // namespace
-
 bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
   const Track::Setting setting{bin_.get(),
                                source_,
                                recording_,
                                gst_util_group_id_next(),
-                               [this] { on_pad_ready(); },
-                               [this] { return is_any_heard(); },
-                               [this] { on_seek_prepared(); }};
+                               [this] {
+                                 if (--pending_pads_ == 0) gst_element_no_more_pads(bin_.get());
+                               },
+                               [this] { return is_any_heard(); }};
   unsigned video_count = 0, audio_count = 0;
   for (const TrackData& data : recording_->tracks) {
     const char* const demuxer = Track::demuxer_for(data);
@@ -43,13 +32,6 @@ bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
   return true;
 }
 
-void Playback::on_pad_ready() {
-  if (--pending_pads_ > 0) return;
-  gst_element_no_more_pads(bin_.get());
-  if (is_any_heard()) return;
-  for (const auto& track : tracks_) track->pad().let_go();
-}
-
 bool Playback::is_any_heard() {
   return pending_pads_ > 0 || std::ranges::any_of(tracks_, [](const auto& track) { return track->pad().is_heard(); });
 }
@@ -62,10 +44,7 @@ void Playback::start() {
 }
 
 void Playback::rewind() {
-  next_seek_.reset();
-  flush_timer_ = {};
   last_seqnum_ = GST_SEQNUM_INVALID;
-  flush_stop();
   for (const auto& track : tracks_) {
     track->rewind();
     track->pad().set_active(false);
@@ -89,11 +68,10 @@ bool Playback::perform_seek(GstEvent* event) {
     return false;
   if (seek.rate <= 0) return false;  // segments are found forwards only
   seek.start = start;
-  if (stop_type == GST_SEEK_TYPE_SET && Time(stop) <= recording_->duration) seek.stop = stop;
+  if (stop_type == GST_SEEK_TYPE_SET && Time(stop) < recording_->duration) seek.stop = stop;
 
   if (start_type == GST_SEEK_TYPE_NONE) {
     seek.utc_stop = recording_->stream_to_utc(seek.stop);
-    if (next_seek_) std::tie(next_seek_->stop, next_seek_->utc_stop) = std::pair(seek.stop, seek.utc_stop);
     for (const auto& track : tracks_) track->move_stop(seek.stop, seek.utc_stop);
     return true;
   }
@@ -112,35 +90,13 @@ bool Playback::perform_seek(GstEvent* event) {
   seek.utc_stop = recording_->stream_to_utc(seek.stop);
   seek.accurate = tracks_.size() != 1 || recording_->tracks.front().container != "matroska";
 
-  for (const auto& track : tracks_) track->expect_seek(seek.start);
-  next_seek_ = seek;
-  flush_timer_ = glib_support::after(std::chrono::milliseconds(1), [weak = weak_from_this()] {
-    const std::shared_ptr<Playback> self = weak.lock();
-    if (!self) return;
-    wait_for_pipeline(self->bin_.get());
-    const StateLock turn(self->bin_.get());
-    if (const auto next = std::exchange(self->next_seek_, std::nullopt)) self->flush_start(*next);
-  });
-  return true;
-}
-
-// A seek that is under way is given up; its flush ends first, so that downstream sees whole pairs.
-void Playback::flush_start(const SeekData& seek) {
-  flush_stop();
-  flushing_ = seek.seqnum;
+  // The flush is over before this returns: a sink that flushes passes no seek on, and one that doesn't yet tells a
+  // player of the old end. What holds one track up may be behind another one's pad, and so all of them flush first.
   for (const auto& track : tracks_) track->pad().start_flush(seek.seqnum);
+  for (const auto& track : tracks_) track->stop();
+  for (const auto& track : tracks_) track->pad().stop_flush(seek.seqnum);
   for (const auto& track : tracks_) track->begin_seek(seek);
-}
-
-void Playback::flush_stop() {
-  if (const auto seqnum = std::exchange(flushing_, std::nullopt))
-    for (const auto& track : tracks_) track->pad().stop_flush(*seqnum);
-}
-
-void Playback::on_seek_prepared() {
-  if (!flushing_ || next_seek_ || !std::ranges::all_of(tracks_, &Track::seek_prepared)) return;
-  flush_stop();
-  for (const auto& track : tracks_) track->complete_seek();
+  return true;
 }
 
 bool Playback::query(GstPad* pad, GstQuery* query) {

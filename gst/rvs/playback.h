@@ -26,13 +26,7 @@ class Playback : public std::enable_shared_from_this<Playback> {
   bool takes_error(GstObject* element);
 
  private:
-  // On the demuxers' threads.
-  void on_pad_ready();
-  bool is_any_heard();  // or may yet be
-
-  void flush_start(const SeekData& seek);
-  void flush_stop();
-  void on_seek_prepared();
+  bool is_any_heard();  // or may yet be; from any thread
 
   const Element bin_;
   const std::shared_ptr<RecordingSource> source_;
@@ -42,9 +36,6 @@ class Playback : public std::enable_shared_from_this<Playback> {
 
   guint32 last_seqnum_ = GST_SEQNUM_INVALID;  // one seek arrives on every pad
   bool last_result_ = false;
-  std::optional<SeekData> next_seek_;  // until its timer has run
-  glib_support::Source flush_timer_;
-  std::optional<guint32> flushing_;  // downstream, for the seek of this number
 };
 
 }  // namespace gst::rvs

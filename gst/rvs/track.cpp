@@ -24,6 +24,8 @@ Track::Track(Setting setting, const TrackData& data, const char* pad_template, c
       bin_(hold(setting_.bin)),
       data_(data),
       pad_(setting_.bin, pad_template, pad_name, setting_.stream_group, setting_.on_pad_ready, setting_.is_any_heard),
+      linked_(glib_support::connect<void(GstPad*, GstPad*)>(pad_.get(), "linked",
+                                                            std::bind_front(&Track::on_linked, this))),
       timeline_(setting_.recording->duration, data.is_video()) {}
 
 bool Track::create_streams(const char* demuxer) {
@@ -54,7 +56,8 @@ void Track::set_state(State state) {
   state_ = state;
 }
 
-void Track::stop_streams() {
+void Track::stop() {
+  pad_.stop_task();
   {
     const std::lock_guard lock(mutex_);
     ++era_;
@@ -76,7 +79,7 @@ void Track::start() {
 }
 
 void Track::rewind() {
-  stop_streams();
+  stop();
   const std::lock_guard lock(mutex_);
   timeline_ = Timeline(setting_.recording->duration, data_.is_video());
   segment_ = {};
@@ -86,7 +89,7 @@ void Track::rewind() {
 }
 
 void Track::dispose() {
-  stop_streams();
+  stop();
   pad_.remove();
   decltype(streams_) streams;
   const std::lock_guard lock(mutex_);
@@ -134,10 +137,8 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
 
 void Track::end() {
   std::unique_lock lock(mutex_);
-  const bool seeking = state_ == State::SeekRequested || state_ == State::SeekStarted || expected_position_ != no_time;
   state_ = State::Ended;
-  // Downstream flushes, or is about to: the end would be lost.
-  if (seeking) return schedule(&Track::report_prepared);
+  expected_position_ = no_time;
   const std::optional<GstSegment> tail = timeline_.tail();
   const bool with_eos = !tail || timeline_.stop() == no_time;
   lock.unlock();
@@ -154,16 +155,10 @@ Time Track::base_of(const SegmentData& segment) const {
 
 // Seeking
 
-void Track::expect_seek(Time start) {
-  const std::lock_guard lock(mutex_);
-  expected_position_ = start;
-}
-
 void Track::begin_seek(const SeekData& seek) {
-  pad_.stop_task();
-  stop_streams();
   {
     const std::lock_guard lock(mutex_);
+    expected_position_ = seek.start;
     timeline_.begin_seek(seek);
     state_ = State::SeekRequested;
     if (!announce_time_) discont_ = setting_.recording->is_group();
@@ -172,23 +167,8 @@ void Track::begin_seek(const SeekData& seek) {
   request(seek.recording.id, seek.recording.to_utc(seek.start));
 }
 
-void Track::report_prepared() { setting_.on_seek_prepared(); }
-
-bool Track::seek_prepared() {
-  const std::lock_guard lock(mutex_);
-  return state_ == State::SeekPending || state_ == State::Ended;
-}
-
-void Track::complete_seek() {
-  std::unique_lock lock(mutex_);
-  const bool ended = state_ == State::Ended;
-  if (ended) expected_position_ = no_time;
-  lock.unlock();
-  ended ? end() : seek_demuxer();
-}
-
 void Track::seek_demuxer() {
-  const SeekData seek = *timeline_.seek();
+  const SeekData seek = timeline_.seek().value_or(SeekData{});
   int flags = GST_SEEK_FLAG_FLUSH;
   if (data_.is_video())
     flags |= GST_SEEK_FLAG_KEY_UNIT | GST_SEEK_FLAG_SNAP_BEFORE;

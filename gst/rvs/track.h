@@ -25,7 +25,6 @@ class Track : public std::enable_shared_from_this<Track> {
     guint stream_group;
     std::function<void()> on_pad_ready;
     std::function<bool()> is_any_heard;
-    std::function<void()> on_seek_prepared;  // in a turn
   };
 
   // The demuxer for a track; none, with a log line, for one that can't be played.
@@ -40,12 +39,10 @@ class Track : public std::enable_shared_from_this<Track> {
   void rewind();
   void dispose();
 
-  // A seek, turn by turn: it is expected; downstream flushes and the segment is fetched; and when every track has its
-  // own, downstream stops flushing and the demuxers are moved.
-  void expect_seek(Time start);
+  // Waits for all that plays, while downstream flushes.
+  void stop();
+  // Behind a stop. The segment is fetched first, and then its demuxer moved.
   void begin_seek(const SeekData& seek);
-  bool seek_prepared();
-  void complete_seek();
   void move_stop(Time stop, Time utc_stop);
 
   // From any thread.
@@ -62,6 +59,7 @@ class Track : public std::enable_shared_from_this<Track> {
     Ended,
     SeekRequested,
     SeekStarted,  // the demuxer runs until it brings its first data, and so can seek
+    Unwanted,     // it rests there, since another track's pad is linked and this one isn't
     SeekPending,
     SeekSent,  // until it has flushed
   };
@@ -69,24 +67,26 @@ class Track : public std::enable_shared_from_this<Track> {
   std::function<void(glib_support::Function)> turns();
   void schedule(void (Track::*step)());
   void set_state(State state);
-  void stop_streams();
 
   void request(std::string recording_id, Time start);
   void request_next();
   void on_segment(Result<std::optional<SegmentData>> answer);
   void end();
   void stop_drained_stream();
-  void report_prepared();
   void seek_demuxer();
 
   // On a demuxer's thread.
   void on_pad(GstElement* demuxer, GstPad* pad);
   GstPadProbeReturn on_other_track(GstPad* pad, GstPadProbeInfo* info);
   void link(GstPad* pad, std::unique_lock<std::mutex>& lock);
+  bool is_wanted();
+  void go_on();
   GstPadProbeReturn on_data(GstPad* pad, GstPadProbeInfo* info);
   GstPadProbeReturn on_buffer(GstPad* pad, GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
   GstPadProbeReturn on_event(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
   GstPadProbeReturn on_demuxed_segment(GstPadProbeInfo* info, std::unique_lock<std::mutex>& lock);
+
+  void on_linked(GstPad* pad, GstPad* peer);  // on any thread
 
   Time position();
   Time base_of(const SegmentData& segment) const;
@@ -97,6 +97,7 @@ class Track : public std::enable_shared_from_this<Track> {
   const Element bin_;  // a turn that comes late still needs its lock
   const TrackData& data_;
   GhostPad pad_;
+  const glib_support::SignalConnection linked_;
   std::unique_ptr<SegmentSearch> search_;
   bool bin_is_changing_ = false;
 

@@ -52,10 +52,27 @@ void Track::link(GstPad* pad, std::unique_lock<std::mutex>& lock) {
   state_ = State::Linked;
   timeline_.begin_file(segment_, base_of(segment_));
   lock.unlock();
-  if (pad_.set_target(pad)) return;
+  if (pad_.set_target(pad)) {
+    lock.lock();
+    if (state_ == State::Linked && !is_wanted()) state_ = State::SeekStarted;
+    return;
+  }
   const Element demuxer(gst_pad_get_parent_element(pad));
   post(demuxer.get(), resource_failure(GST_RESOURCE_ERROR_FAILED, "Failed to connect media stream",
                                        "Failed to connect demux_pad with ghost_pad"));
+}
+
+// A demuxer would end with an error. Instead it rests until somebody links the pad, who so misses nothing.
+bool Track::is_wanted() { return gst_pad_is_linked(pad_.get()) || !setting_.is_any_heard(); }
+
+void Track::on_linked(GstPad*, GstPad*) {
+  const std::lock_guard lock(mutex_);
+  if (state_ == State::Unwanted) go_on();
+}
+
+void Track::go_on() {
+  state_ = State::SeekPending;
+  schedule(&Track::seek_demuxer);
 }
 
 GstPadProbeReturn Track::on_data(GstPad* pad, GstPadProbeInfo* info) {
@@ -67,8 +84,8 @@ GstPadProbeReturn Track::on_data(GstPad* pad, GstPadProbeInfo* info) {
   if (pad == demuxer_pad_) {
     if (state_ == State::Linked && !is_flush) return is_buffer ? on_buffer(pad, info, lock) : on_event(info, lock);
     if (state_ == State::SeekStarted && (is_buffer || type == GST_EVENT_EOS)) {
-      state_ = State::SeekPending;
-      schedule(&Track::report_prepared);
+      state_ = State::Unwanted;
+      if (is_wanted()) go_on();
     } else if (state_ == State::SeekSent && type == GST_EVENT_FLUSH_STOP) {
       expected_position_ = no_time;
       link(pad, lock);  // the events that were held back follow the link
@@ -170,10 +187,10 @@ bool Track::takes_error(GstObject* element) {
   if (!streams_[0] || !streams_[0]->has(element)) return false;
   // One that is stopped while it reads a header takes the file for broken.
   if (state_ == State::Idle) return true;
-  // One that fails before its first data must not keep the other tracks, and downstream, in the seek's flush.
+  // After a seek no end follows from a demuxer that fails before its first data.
   if (state_ == State::SeekStarted) {
     state_ = State::Ended;
-    schedule(&Track::report_prepared);
+    schedule(&Track::end);
   }
   return false;
 }
