@@ -99,7 +99,7 @@ void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint
     if (const Caps caps{gst_pad_get_current_caps(get())}) add(gst_event_new_caps(caps.get()));
     add(gst_event_new_segment(&*gap));
     add(gst_event_new_gap(gap->start, gap->duration));
-    // Not before an EOS, which players with several streams would then hold back for good.
+    // Not before an EOS, which players of several streams would then hold back for good.
     if (!with_eos) add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
   }
   if (with_eos) add(gst_event_new_eos());

@@ -9,7 +9,7 @@ std::string time_text(Time time) { return fmt::format("{}:{:02}:{:02}.{:09}", GS
 void Timeline::begin_seek(const SeekData& seek) {
   seek_ = seek;
   start_position_ = seek.start;
-  played_ = holds_ = false;
+  holds_ = false;
   trimming_ = true;
   first_key_frame_ = no_time;
   early_frames_ = 0;
@@ -48,7 +48,7 @@ const GstSegment* Timeline::place(const GstSegment& demuxed) {
   output_.rate = rate();
   output_.base = running(start);
   output_.duration = end() == no_time ? no_time : minus(end(), start);
-  played_ = holds_ = true;
+  holds_ = true;
   stop_moved_ = false;
   return &output_;
 }
@@ -74,7 +74,7 @@ Timeline::Verdict Timeline::judge(Time pts, Time dts, bool key_frame) {
 
 std::optional<GstSegment> Timeline::tail() const {
   if (!seek_ || end() == no_time) return std::nullopt;
-  const Time start = played_ ? std::max(file_stop_, output_.time) : seek_->start;
+  const Time start = has_played() ? std::max(file_stop_, output_.time) : seek_->start;
   GstSegment tail;
   gst_segment_init(&tail, GST_FORMAT_TIME);
   tail.start = tail.time = tail.position = std::min(start, end());

@@ -20,6 +20,7 @@ struct SeekData {
   Time utc_stop = no_time;         // where that is known
   Span recording;                  // that holds the start
   bool accurate = true;            // else it may begin at the key frame before the start
+  bool wants_segment_done = false;
 };
 
 class Timeline {
@@ -37,6 +38,8 @@ class Timeline {
 
   // `base` is the stream time that the demuxer's time 0 stands for.
   void begin_file(const SegmentData& file, Time base);
+  // Anything since the seek.
+  bool has_played() const { return !trimming_; }
   // The seek's stop lies in the file that is played.
   bool ends_in_file() const { return stop() != no_time && stop() <= file_stop_; }
 
@@ -78,7 +81,6 @@ class Timeline {
   std::optional<SeekData> seek_;
   Time start_position_ = 0, base_ = 0, file_stop_ = 0;
   std::string recording_id_;
-  bool played_ = false;      // anything since the seek
   bool holds_ = false;       // the segment that went out, for this file too
   bool goes_on_ = false;     // until this file's first buffer
   bool stop_moved_ = false;  // since the segment went out

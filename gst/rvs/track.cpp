@@ -140,7 +140,7 @@ void Track::end() {
   state_ = State::Ended;
   expected_position_ = no_time;
   const std::optional<GstSegment> tail = timeline_.tail();
-  const bool with_eos = !tail || timeline_.stop() == no_time;
+  const bool with_eos = !tail || timeline_.stop() == no_time || !timeline_.seek()->wants_segment_done;
   lock.unlock();
   pad_.finish(tail, with_eos, seqnum());
 }

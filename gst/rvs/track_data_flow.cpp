@@ -149,7 +149,8 @@ GstPadProbeReturn Track::on_event(GstPadProbeInfo* info, std::unique_lock<std::m
       return replace_by(gst_event_new_gap(timeline_.stamp(start), duration));
     }
     case GST_EVENT_EOS:
-      if (timeline_.ends_in_file()) {
+      // Players wait for something before the end, which a track without data in a seek's range gets as its tail.
+      if (timeline_.ends_in_file() && timeline_.has_played()) {
         state_ = State::Ended;
         GST_PAD_PROBE_INFO_DATA(info) = with_seqnum(event, seqnum());
         return GST_PAD_PROBE_OK;

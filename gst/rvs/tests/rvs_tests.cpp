@@ -85,6 +85,8 @@ TEST_F(Rvs, TailFillsTheRangeFromTheLastFileOn) {
   GstSegment demuxed;
   gst_segment_init(&demuxed, GST_FORMAT_TIME);
   EXPECT_EQ(timeline.place(demuxed)->base, 9 * s);
+  EXPECT_EQ(timeline.tail()->start, 12 * s);  // nothing has come of it yet
+  EXPECT_EQ(timeline.judge(30 * s, no_time, true), Timeline::Verdict::PassAsFirst);
   const GstSegment tail = *timeline.tail();
   EXPECT_EQ(std::tuple(tail.start, tail.duration, tail.base), std::tuple(45 * s, 15 * s, 33 * s / 2));
 }
