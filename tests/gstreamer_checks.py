@@ -8,7 +8,7 @@ import sys
 import threading
 import time
 
-from gstreamer_player import MS, RATE, Gst, Listener, Player
+from gstreamer_player import MS, RATE, Application, Gst, Listener, Player
 from harness import eventually
 from recordings import probe, seconds, stored
 
@@ -122,6 +122,48 @@ def seeks(name, count):
         for track in player.tracks.values():
             assert [kind for kind, _ in track.flushes] == ['flush-start', 'flush-stop'] * (len(track.flushes) // 2)
         assert not (messages := player.messages()), messages
+
+
+def linked_late(name):
+    """The picture of a film whose sound has played without it misses nothing."""
+    class Sound(Player):
+        def _add_track(self, pad):
+            if pad.name == 'audio_0':
+                super()._add_track(pad)
+
+    _, properties = recordings_of(name)
+    with Player(**properties) as whole, Sound(**properties) as player:
+        whole.play()
+        player.play()
+        Player._add_track(player, player.source.get_static_pad('video_0'))
+        player.play()
+        seen, stored_packets = ([(packet.digest, packet.time) for packet in played.tracks['video_0'].packets]
+                                for played in (player, whole))
+        assert seen == stored_packets, (len(seen), len(stored_packets))
+        assert not (messages := player.messages()), messages
+
+
+def applied(name, *kinds):
+    """An application plays it, or one of its tracks, to the end: again, and after one seek and several in a row."""
+    (recording,), properties = recordings_of(name)
+    length = utc(recording['stop']) - utc(recording['start'])
+    for wanted in {kinds, kinds[:1], kinds[-1:]}:
+        with Application(wanted, **properties) as player:
+            player.play()
+            whole = dict(player.pictures)
+            for starts in [0], [length // 2], [length // 5, length * 2 // 3, length // 3 + 50 * MS]:
+                for start in starts:
+                    assert player.seek(start, length), (wanted, starts)
+                player.pipeline.get_state(20 * Gst.SECOND)
+                player.pipeline.set_state(Gst.State.PLAYING)
+                player.wait()
+                player.pipeline.set_state(Gst.State.PAUSED)
+                if 'audio' in wanted:
+                    missing = (length - start) / Gst.SECOND - len(player.sound) / 2 / RATE
+                    assert abs(missing) < 0.15, (wanted, starts, missing)
+                if 'video' in wanted:
+                    late = {time - whole[digest] for digest, time in player.pictures.items() if whole[digest] > start}
+                    assert late and max(map(abs, late)) < 50 * MS, (wanted, starts, late)
 
 
 def heard(name, *kinds):

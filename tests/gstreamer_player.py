@@ -144,18 +144,21 @@ class Player:
 
 class Listener(Player):
     """Decodes and plays, as an application does: with a decoder for each pad, and one playsink. `sound` is what a sound
-    card would make of it, at RATE: a buffer follows the last one, unless its time is more than 40 ms off."""
+    card would make of it, at RATE: a buffer follows the last one, unless its time is more than 40 ms off. `pictures` has
+    the time of each by its digest."""
 
     def __init__(self, kinds, **properties):
         super().__init__(**properties)
-        self.sound, self._segment = bytearray(), None
+        self.sound, self.pictures, self._segment = bytearray(), {}, None
         ear = Gst.parse_bin_from_description(f'capsfilter caps=audio/x-raw,format=S16LE,channels=1,rate={RATE} ! '
                                              'fakesink name=sink sync=false', True)
         probe = Gst.PadProbeType.BUFFER | Gst.PadProbeType.EVENT_DOWNSTREAM | Gst.PadProbeType.EVENT_FLUSH
         ear.get_by_name('sink').sinkpads[0].add_probe(probe, self._hear)
         playsink = Gst.ElementFactory.make('playsink')
         playsink.set_property('audio-sink', ear)
-        playsink.set_property('video-sink', Gst.parse_launch('fakesink sync=false'))
+        eye = Gst.parse_launch('fakesink sync=false')
+        eye.sinkpads[0].add_probe(Gst.PadProbeType.BUFFER | Gst.PadProbeType.EVENT_FLUSH, self._see)
+        playsink.set_property('video-sink', eye)
         self.pipeline.add(playsink)
         self._sinks = {kind: playsink.request_pad_simple(f'{kind}_sink') for kind in kinds}
 
@@ -180,6 +183,33 @@ class Listener(Player):
             self.sound.clear()
         return Gst.PadProbeReturn.OK
 
+    def _see(self, _, info):
+        if info.type & Gst.PadProbeType.BUFFER:
+            buffer = info.get_buffer()
+            self.pictures[hashlib.md5(buffer.extract_dup(0, buffer.get_size())).digest()] = buffer.pts
+        elif info.get_event().type == Gst.EventType.FLUSH_STOP:
+            self.pictures.clear()
+        return Gst.PadProbeReturn.OK
+
     def wait(self):
         ended = self.pipeline.get_bus().timed_pop_filtered(20 * Gst.SECOND, Gst.MessageType.EOS | Gst.MessageType.ERROR)
         assert ended and ended.type == Gst.MessageType.EOS, ended and ended.parse_error()
+
+
+class Application(Listener):
+    """The same with one decodebin3, and with these kinds of tracks only."""
+
+    def __init__(self, kinds, **properties):
+        super().__init__(kinds, **properties)
+        self._decoder = Gst.ElementFactory.make('decodebin3')
+        self._decoder.connect('pad-added', self._show)
+        self.pipeline.add(self._decoder)
+
+    def _show(self, _, pad):
+        if pad.direction == Gst.PadDirection.SRC:
+            pad.link(self._sinks[pad.name[:5]])
+
+    def _add_track(self, pad):
+        if pad.name[:5] in self._sinks:
+            first = self._decoder.get_static_pad('sink')
+            pad.link(self._decoder.request_pad_simple('sink_%u') if first.is_linked() else first)

@@ -8,7 +8,7 @@ import shutil
 import subprocess
 from datetime import datetime, timedelta
 
-from harness import main
+from harness import eventually, main
 from recordings import IN_STEP, RecorderTest
 
 CHECKS = ['env', 'G_DEBUG=fatal-warnings', '/usr/bin/python3', '-B', '/run/source/tests/gstreamer_checks.py']
@@ -59,13 +59,17 @@ class Recordings(ElementTest):
                 group = self.group(f'{codec}-{container}', self.stored(codec, container, video), put_header)
                 self.check('road', group)
                 self.check('seeks', group, 25)
+                if video:
+                    self.check('linked_late', group)
 
     def test_a_player_hears_one_unbroken_tone(self):
         for codec, container, video in [('aac', 'matroska', False), ('aac', 'mp4', True), ('aac', 'cmaf', True),
                                         ('opus', 'matroska', True), ('opus', 'mp4', False), ('opus', 'cmaf', False)]:
             with self.subTest(codec=codec, container=container, video=video):
                 kinds = ['audio', 'video'] if video else ['audio']
-                self.check('heard', self.stored(codec, container, video)['id'], *kinds)
+                recording = self.stored(codec, container, video)
+                self.check('heard', recording['id'], *kinds)
+                self.check('applied', recording['id'], *kinds)
 
     def test_faults_end_a_track_or_are_told(self):
         recording = self.stored('aac', 'matroska')
@@ -121,6 +125,20 @@ class Sound(ElementTest):
 
     def test_a_handler_does_not_hold_a_change_of_device_up(self):
         self.check('changed_device')
+
+    def test_name_is_registered_again_where_that_failed(self):
+        self.fault('Register', error='Not yet.')
+        application = """if 1:
+            from gstreamer_player import Gst
+            sink = Gst.parse_launch('ivroaudiosink source-id=early')
+            input()
+            print(sink.set_state(Gst.State.READY).value_nick)
+            sink.set_state(Gst.State.NULL)"""
+        with subprocess.Popen(self.site.entered('env', '-C', '/run/source/tests', '/usr/bin/python3', '-B', '-c', application),
+                              stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as early:
+            eventually(lambda: self.site.calls('Register'))
+            self.fault('Register')
+            self.assertEqual(early.communicate('\n')[0], 'success\n')
 
     def test_answer_counts_for_its_own_name_only(self):
         self.fault('Register', delay=0.5)

@@ -156,14 +156,18 @@ Time Track::base_of(const SegmentData& segment) const {
 // Seeking
 
 void Track::begin_seek(const SeekData& seek) {
-  {
-    const std::lock_guard lock(mutex_);
-    expected_position_ = seek.start;
-    timeline_.begin_seek(seek);
-    state_ = State::SeekRequested;
-    if (!announce_time_) discont_ = setting_.recording->is_group();
-    segment_ = {};
-  }
+  const std::lock_guard lock(mutex_);
+  expected_position_ = seek.start;
+  timeline_.begin_seek(seek);
+  state_ = State::SeekRequested;
+  if (!announce_time_) discont_ = setting_.recording->is_group();
+  segment_ = {};
+  // The answers come to the caller's main context, which may be one that doesn't run.
+  schedule(&Track::request_sought);
+}
+
+void Track::request_sought() {
+  const SeekData& seek = *timeline_.seek();
   request(seek.recording.id, seek.recording.to_utc(seek.start));
 }
 

@@ -70,6 +70,7 @@ class Track : public std::enable_shared_from_this<Track> {
 
   void request(std::string recording_id, Time start);
   void request_next();
+  void request_sought();
   void on_segment(Result<std::optional<SegmentData>> answer);
   void end();
   void stop_drained_stream();

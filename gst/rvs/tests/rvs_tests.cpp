@@ -40,6 +40,8 @@ TEST_F(Rvs, TracksAreKnownByTheirCapsInRecordingsOfTheOtherKind) {
   };
   RecordingData group("disk", "group", {"20240105_134501_a1b2"}, tracks("V1"));
   ASSERT_EQ(group.tracks.size(), 2);
+  const char* const encrypted = "application/x-cenc, original-media-type=(string)video/x-h264";
+  EXPECT_TRUE(TrackData{.caps = Caps(gst_caps_from_string(encrypted))}.is_video());
   EXPECT_TRUE(group.tracks[0].is_video());
   EXPECT_EQ(group.track_name(group.tracks[1], "20240105_134501_a1b2_0123456789ab"), "V1");
   EXPECT_EQ(group.track_name(group.tracks[1], "20240105_134501_a1b"), std::nullopt);
