@@ -140,14 +140,15 @@ class Service:
             self._listener.watch(True)
 
     async def _run(self):
-        """Its commands in turn, until one fails; the last one is the service."""
+        """Its commands in turn, until one fails that has no "-" before its path; the last one is the service."""
         self.starts += 1
         self._manager.on_status(self.name, '')
         *first, last = self.unit.commands('ExecStartPre') + self.unit.commands('ExecStart')
-        for words in first:
-            self.pid, end = self._spawn(words)
+        for path, *arguments in first:
+            self.pid, end = self._spawn([path.removeprefix('-'), *arguments])
             self._give(self.unit.seconds('TimeoutStartSec', 90), signal.SIGTERM, 'is not ready in time')
-            if (code := await self._until(end)) != 0 or self._stopping.is_set():
+            code = await self._until(end)
+            if (code != 0 and path[0] != '-') or self._stopping.is_set():
                 return code
         return await self._serve(last)
 
