@@ -101,18 +101,12 @@ MemberClient::MemberClient(Member member) : member_(std::move(member)), session_
 }
 
 model::Outcome MemberClient::post(const std::string& path) {
-  const auto request = make_request(SOUP_METHOD_POST, service_prefix + path);
+  const auto request = make_request(SOUP_METHOD_POST, path);
   return request ? send(request.get()) : std::unexpected(ErrorReason::InvalidHost);
 }
 
-jansson_support::Json MemberClient::get(const std::string& device_path) {
-  const auto request = make_request(SOUP_METHOD_GET, device_path);
-  if (!request || !send(request.get())) return nullptr;
-  return jansson_support::parse(reply_).value_or(nullptr);
-}
-
 Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
-  auto request = make_request(SOUP_METHOD_PUT, service_prefix + path);
+  auto request = make_request(SOUP_METHOD_PUT, path);
   if (request && answered_challenge_) {
     auto* const manager = SOUP_AUTH_MANAGER(soup_session_get_feature(session_.get(), SOUP_TYPE_AUTH_MANAGER));
     soup_auth_manager_use_auth(manager, soup_message_get_uri(request.get()), answered_challenge_.get());
@@ -126,15 +120,14 @@ model::Outcome MemberClient::send(SoupMessage* request) {
   const auto count = [&](SoupMessage*) {
     if (++interim_replies > most_interim_replies) cancel(request);
   };
-  const auto begin_reply = [this](SoupMessage*) { reply_.clear(); };
-  const auto add_to_reply = [&](SoupMessage*, SoupBuffer* chunk) {
-    if (reply_.size() + chunk->length > largest_reply) return cancel(request);
-    reply_.append(chunk->data, chunk->length);
+  std::size_t received = 0;
+  const auto pass_over = [&](SoupMessage*, SoupBuffer* chunk) {
+    received += chunk->length;
+    if (received > largest_reply) cancel(request);
   };
   const SignalConnection connections[] = {
       glib_support::connect<void(SoupMessage*)>(request, "got-informational", count),
-      glib_support::connect<void(SoupMessage*)>(request, "got-headers", begin_reply),
-      glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", add_to_reply),
+      glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", pass_over),
   };
   const unsigned status = soup_session_send_message(session_.get(), request);
   if (SOUP_STATUS_IS_SUCCESSFUL(status)) return {};
@@ -146,10 +139,10 @@ void MemberClient::cancel(SoupMessage* request) {
   soup_session_cancel_message(session_.get(), request, SOUP_STATUS_INTERNAL_SERVER_ERROR);
 }
 
-Object<SoupMessage> MemberClient::make_request(const char* method, const std::string& device_path) const {
+Object<SoupMessage> MemberClient::make_request(const char* method, const std::string& path) const {
   const auto authority = model::url_authority(member_.address);
   if (!authority) return nullptr;
-  Object<SoupMessage> request(soup_message_new(method, ("https://" + *authority + device_path).c_str()));
+  Object<SoupMessage> request(soup_message_new(method, ("https://" + *authority + service_prefix + path).c_str()));
   // A redirected POST would go on as a GET, whose success says nothing.
   if (request) soup_message_set_flags(request.get(), SOUP_MESSAGE_NO_REDIRECT);
   return request;

@@ -7,7 +7,6 @@
 
 #include "glib_support/handles.h"
 #include "glib_support/signal_connection.h"
-#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/model/error_reason.h"
 
 namespace zoa_edge_replicate::device {
@@ -23,10 +22,8 @@ class MemberClient {
   explicit MemberClient(Member member);
   MemberClient(const MemberClient&) = delete;
 
-  // `path` is the service's own, such as "/services/stop".
+  // Paths are the service's own, such as "/services/stop".
   model::Outcome post(const std::string& path);
-  // `device_path` is the web server's. Null unless the answer is a success with JSON.
-  jansson_support::Json get(const std::string& device_path);
 
   // For a request whose body is streamed: it answers the last challenge beforehand, since a web server that refuses a
   // request with an announced body takes the repetition for that body. Null for an address that is none.
@@ -35,14 +32,13 @@ class MemberClient {
   void cancel(SoupMessage* request);  // from one of its signals
 
  private:
-  glib_support::Object<SoupMessage> make_request(const char* method, const std::string& device_path) const;
+  glib_support::Object<SoupMessage> make_request(const char* method, const std::string& path) const;
   void authenticate(SoupAuth* challenge, bool is_retry);
 
   const Member member_;
   const glib_support::Object<SoupSession> session_;
   glib_support::Object<SoupAuth> answered_challenge_;
   glib_support::SignalConnection challenged_;
-  std::string reply_;  // the body of the last one
 };
 
 }  // namespace zoa_edge_replicate::device

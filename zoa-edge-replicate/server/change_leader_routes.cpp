@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "glib_support/log.h"
+#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/files/config_transaction.h"
 #include "zoa-edge-replicate/files/site_files.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "glib_support/log.h"
+#include "jansson_support/jansson_support.h"
 
 namespace zoa_edge_replicate::server {
 
