@@ -101,6 +101,7 @@ class Replication(unittest.TestCase):
         device.play_all_day(OLD)
         move_to_card(device)
         self.assertEqual(device.upload(form(self.archive)).status, 200)
+        device.run('rm', '/run/zoa-edge-replicate/on_trial')  # as a boot does
         device.crash()
         self.assertEqual(device.request('POST', '/services/stop').status, 200)
         device.ask('pull_card')
@@ -114,18 +115,25 @@ class Replication(unittest.TestCase):
         self.assertEqual(device.request('POST', '/services/start').status, 200)
         device.wait_for_music(OLD)
 
-    def test_an_import_can_be_reverted_after_a_crash_of_the_service(self):
+    def test_an_import_stays_on_trial_after_a_crash_of_the_service(self):
         device = self.device()
         device.play_all_day(OLD)
         device.ask('insert_card')
         before = device.files_at_rest().keys()
-        self.assertEqual(device.upload(form(self.archive)).status, 200)
-        device.crash()
-        self.assertEqual(device.request('POST', '/import/commit').status, 409)
-        self.assertEqual(device.request('POST', '/import/revert').status, 202)
-        self.assertEqual(device.settled(), ('idle', 'noResult'))
-        device.wait_for_music(OLD)
-        self.assertEqual(device.files_at_rest().keys(), before)
+        for end, status, level in ('revert', 202, OLD), ('commit', 200, NEW):
+            self.assertEqual(device.upload(form(self.archive)).status, 200)
+            device.crash()
+            self.assertEqual(device.status('exportImport')['currentState'],
+                             {'type': 'importSuccess', 'importApplication': 'existingSite'})
+            for path in '/changeLeader/start', '/import/dezuConfiguration', '/services/stop':
+                self.assertEqual(device.request('POST', path, form(b''), FORM).status, 409, path)
+            self.assertEqual(device.request('POST', f'/import/{end}').status, status)
+            self.assertEqual(device.settled(), ('idle', 'noResult'))
+            device.crash()
+            self.assertEqual(device.settled(), ('idle', 'noResult'))
+            device.wait_for_music(level)
+            if end == 'revert':
+                self.assertEqual(device.files_at_rest().keys(), before)
 
     def test_a_crash_in_an_export_or_import_brings_the_old_site_back(self):
         device = self.device()

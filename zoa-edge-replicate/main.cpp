@@ -30,7 +30,7 @@ void serve(device::PlatformMqtt& center) {
   // What a crash has left, as at boot; but an open transaction may be on trial.
   files::remove_original_files("of an import that broke off");
   if (files::config_transaction_file_exists()) {
-    log_warning("A transaction is still open. Unless a client reverts it, the next boot does.");
+    log_warning("A transaction is still open. Unless a client ends it, the next boot reverts it.");
   } else {
     files::config_transaction_remove_leftovers();
   }

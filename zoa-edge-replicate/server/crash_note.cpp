@@ -10,30 +10,37 @@ namespace zoa_edge_replicate::server {
 
 namespace {
 
-constexpr const char* export_note = "/run/zoa-edge-replicate/exporting";
-constexpr const char* import_note = "/run/zoa-edge-replicate/importing";
+using model::ImportApplication;
 
-void leave(const char* path) {
-  const base::FileDescriptor note(::open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
-  if (!note) glib_support::log_warning("Could not create {}: {}", path, files::errno_text());
+constexpr const char* exporting = "/run/zoa-edge-replicate/exporting";
+constexpr const char* importing = "/run/zoa-edge-replicate/importing";
+constexpr const char* on_trial = "/run/zoa-edge-replicate/on_trial";
+constexpr const char* on_trial_without_old_site = "/run/zoa-edge-replicate/on_trial_without_old_site";
+
+// The new note comes before the old one goes.
+void leave_only(const char* path) {
+  const base::FileDescriptor note(path ? ::open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0600) : -1);
+  if (path && !note) glib_support::log_warning("Could not create {}: {}", path, files::errno_text());
+  for (const char* const other : {exporting, importing, on_trial, on_trial_without_old_site}) {
+    if (other != path) files::remove_file_if_exists(other);
+  }
 }
 
 }  // namespace
 
-void keep_crash_note(model::ExportImportState state) {
+void keep_crash_note(model::ExportImportState state, ImportApplication application) {
   using enum model::ExportImportState;
   switch (state) {
     case Exporting:
-      return leave(export_note);
+      return leave_only(exporting);
     case Importing:
     case ImportReverting:
     case ImportFailedReverting:
-      return leave(import_note);
-    case Idle:
+      return leave_only(importing);
     case ImportSuccess:
-      files::remove_file_if_exists(export_note);
-      files::remove_file_if_exists(import_note);
-      return;
+      return leave_only(application == ImportApplication::NoSite ? on_trial_without_old_site : on_trial);
+    case Idle:
+      return leave_only(nullptr);
     case Committing:
     case FatalError:
     case StateNotSet:
@@ -41,7 +48,12 @@ void keep_crash_note(model::ExportImportState state) {
   }
 }
 
-bool has_export_crashed() { return files::exists(export_note); }
-bool has_import_crashed() { return files::exists(import_note); }
+bool has_export_crashed() { return files::exists(exporting); }
+bool has_import_crashed() { return files::exists(importing); }
+
+ImportApplication import_on_trial() {
+  if (files::exists(on_trial)) return ImportApplication::ExistingSite;
+  return files::exists(on_trial_without_old_site) ? ImportApplication::NoSite : ImportApplication::None;
+}
 
 }  // namespace zoa_edge_replicate::server

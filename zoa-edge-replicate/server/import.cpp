@@ -12,11 +12,19 @@ using Substate = ExportImportSubstate;
 
 Import::Import(ExportImportStatus& status, device::ServiceManager& manager)
     : status_(status), manager_(manager), steps_(manager) {
-  if (!has_import_crashed()) return;
-  log_warning("The service ended in the middle of an import. The old site comes back.");
-  status_.enter(State::ImportFailedReverting, Substate::StoppingDezuServices);
-  status_.record(AcknowledgeableResult::ImportFailed);
-  stop_and_revert(true);
+  const ImportApplication on_trial = import_on_trial();
+  if (has_import_crashed()) {
+    log_warning("The service ended in the middle of an import. The old site comes back.");
+    status_.enter(State::ImportFailedReverting, Substate::StoppingDezuServices);
+    status_.record(AcknowledgeableResult::ImportFailed);
+    stop_and_revert(true);
+  } else if (on_trial != ImportApplication::None && files::config_transaction_file_exists()) {
+    log_info("The import is still on trial.");
+    status_.state = State::ImportSuccess;
+    status_.import_application = on_trial;
+  } else if (on_trial != ImportApplication::None) {
+    status_.enter(State::Idle);  // the service ended when it had committed
+  }
 }
 
 void Import::handle_import_dezu_config(const SharedExchange& exchange) {

@@ -1,5 +1,6 @@
 // The routes under /import/: an upload makes this device the leader of the site in it, on trial until the client
-// commits or reverts. It begins with the revert of an import in which the process before this one has crashed.
+// commits or reverts. Where the process before this one has crashed, it begins with the revert of an unfinished import,
+// or goes on with the trial.
 // Belongs to the main loop.
 #pragma once
 

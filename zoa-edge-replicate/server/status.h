@@ -22,7 +22,7 @@ struct ExportImportStatus {
   void enter(model::ExportImportState new_state, model::ExportImportSubstate new_substate = {}) {
     state = new_state;
     substate = new_substate;
-    keep_crash_note(state);
+    keep_crash_note(state, import_application);
   }
   void record(model::AcknowledgeableResult new_result, model::ResultError error = {}) {
     result = new_result;
