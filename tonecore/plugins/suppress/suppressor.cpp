@@ -26,8 +26,7 @@ void Suppressor::connect_port(unsigned long index, LADSPA_Data* data) {
 }
 
 void Suppressor::activate() {
-  staged_ = {};
-  pending_ = EXAUDIO_FRAMES;
+  clear_stage();
   if (ports_[port::active_config]) {
     read_active_config();
   } else {
@@ -47,6 +46,7 @@ void Suppressor::run(unsigned long frames) {
   if (active_block_ != applied_block_) start_kit();
 
   if (!kit_runs_) {
+    clear_stage();
     for (auto output = +port::first_output; output < port::spillover; ++output) {
       if (ports_[output]) std::fill_n(ports_[output], frames, 0);
     }
@@ -57,6 +57,7 @@ void Suppressor::run(unsigned long frames) {
   if (spillover_ == 1) {
     run_delayed(frames);
   } else {
+    clear_stage();
     run_whole_blocks(frames);
   }
 }
@@ -100,6 +101,12 @@ void Suppressor::send_changed_controls() {
       }
     }
   }
+}
+
+// Whenever a run passes it by: what it holds would come out much later.
+void Suppressor::clear_stage() {
+  staged_ = {};
+  pending_ = EXAUDIO_FRAMES;
 }
 
 void Suppressor::run_whole_blocks(unsigned long frames) {

@@ -28,6 +28,7 @@ class Suppressor {
   void read_active_config();
   void start_kit();
   void send_changed_controls();
+  void clear_stage();
   void run_whole_blocks(unsigned long frames);
   void run_delayed(unsigned long frames);
 

@@ -58,6 +58,19 @@ TEST(Suppressor, WithoutSpilloverWholeBlocksAreNotDelayed) {
   EXPECT_EQ(std::ranges::count(host.run_ones(100), -1), 36) << "or leaves its rest alone";
 }
 
+TEST(Suppressor, NoOldSoundReturnsWhenTheBlocksChangeOrTheKitWasAway) {
+  for (const float config : {0, 1}) {
+    Host host({single, "nonsense"});
+    host.run_ones(100);
+    host.controls[port::active_config] = config;
+    host.run_ones(128);
+    host.controls[port::active_config] = 0;
+    Samples silence(100), output(100, -1);
+    host.run(silence.data(), output.data(), output.size());
+    EXPECT_THAT(output, Each(0)) << config;
+  }
+}
+
 TEST(Suppressor, AControlCountsWhileItIsActivatedAndAgainAfterTheKitsRestart) {
   Host host({single, single});
   host.controls[port::output_gain] = 0.5;
