@@ -1,4 +1,5 @@
 // The limiter as an LV2 plug-in. lv2-dyn-limiter.ttl tells hosts of the same ports.
+#include <algorithm>
 #include <plugin_instance.h>
 #include <syslog.h>
 
@@ -11,9 +12,15 @@ constexpr double longest_lookahead = 100;  // ms
 enum Control { threshold, lookahead, attack, release, control_count };
 
 bool update(void* self, size_t max_block_length, const float* controls, size_t, double sample_rate) {
-  const limiter_settings settings{sample_rate,         max_block_length, controls[threshold],
-                                  controls[lookahead], controls[attack], controls[release]};
-  return settings.lookahead <= longest_lookahead && limiter_update(static_cast<limiter*>(self), &settings, false);
+  const limiter_settings settings{
+      .sample_rate = sample_rate,
+      .max_block_length = max_block_length,
+      .threshold = controls[threshold],
+      .lookahead = std::min<double>(controls[lookahead], longest_lookahead),
+      .attack = controls[attack],
+      .release = controls[release],
+  };
+  return limiter_update(static_cast<limiter*>(self), &settings, false);
 }
 
 void run(void* self, const float* const* inputs, float* const* outputs, size_t frames) {

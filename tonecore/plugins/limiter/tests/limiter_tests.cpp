@@ -65,7 +65,8 @@ float peak(const Samples& samples) {
 
 TEST(Limiter, LetsNoPeakThroughWhateverTheTimesAndBlocks) {
   const Samples loud = bursts(24000, 30);
-  for (const auto& [lookahead, attack, release] : {std::array{5.F, 5.F, 50.F}, {0, 0, 0}, {100, 0, 1}, {0.3F, 90, 0}}) {
+  for (const auto& [lookahead, attack, release] :
+       {std::array{5.F, 5.F, 50.F}, {0, 0, 0}, {100, 0, 1}, {1000, 0, 1}, {0.3F, 90, 0}}) {
     Samples first;
     for (const std::size_t block : {1, 256, 2048}) {
       Host host;
@@ -135,11 +136,8 @@ TEST(Limiter, MovingControlsAllocateNothing) {
 
 TEST(Limiter, ControlsThatAreRefusedLeaveTheOldOnes) {
   const Samples loud = bursts(2048, 30);
-  const std::pair<float Host::*, float> cases[]{{&Host::attack, -1},
-                                                {&Host::lookahead, 100.5},
-                                                {&Host::lookahead, NAN},
-                                                {&Host::release, INFINITY},
-                                                {&Host::threshold, NAN}};
+  const std::pair<float Host::*, float> cases[]{
+      {&Host::attack, -1}, {&Host::lookahead, NAN}, {&Host::release, INFINITY}, {&Host::threshold, NAN}};
   for (const auto& [control, value] : cases) {
     Host steady, disturbed;
     steady.run(loud, 256);
