@@ -1,5 +1,4 @@
 // Echo cancelling.
-#include "tonecore/api/apply.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
 
@@ -58,7 +57,6 @@ da_error da_set_aec_1(const da_port* port, int duplex, bool enabled) {
   report(port, "Setting AEC to '%s' (duplex: '%s') (gain limit: %.2lf dB)", enabled_disabled(aec.enabled),
          aec.duplex == DA_UNSET ? "not specified" : da_strduplex_mode(aec.duplex), aec.gain_limit);
   store_given_parts(port, given);
-  restore_below(port, DA_API_AEC);
   return DA_OK;
 }
 

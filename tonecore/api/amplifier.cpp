@@ -4,7 +4,6 @@
 
 #include "da_init.h"
 #include "da_settings.h"
-#include "tonecore/api/apply.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
 #include "tonecore/common/lists.h"
@@ -120,7 +119,6 @@ da_error da_set_amp_gain_1(const da_port* port, double gain) {
     report(port, "Setting amplifier gain to '%.2lf (where '%.2lf' is PoE offset)' dB", applied.gain, poe.offset);
   }
   store(port, {.api = DA_API_AMPLIFIER_GAIN, .amplifier{.gain = gain}});  // the offsets stay the product's
-  restore_below(port, DA_API_AMPLIFIER_GAIN);
   return DA_OK;
 }
 

@@ -1,5 +1,6 @@
 #include "tonecore/api/apply.h"
 
+#include <map>
 #include <ranges>
 
 #include "base/at_end.h"
@@ -83,18 +84,29 @@ da_error apply(const da_port* port, da_api api, Inherited inherited, unsigned fl
   return DA_OK;
 }
 
+// Goes on after a failure, and gives back the last one.
 da_error apply_below(const da_port* port, da_api api, Inherited inherited, unsigned flags) {
-  if (!port || !is_selection(api)) return DA_ERROR_INVALID_ARGUMENT;
   const auto below = ports_below(*port);
   if (!below) return below.error();
+  da_error result = DA_OK;
   for (const da_port& lower : *below) {
     for (const auto step : {apply, apply_below}) {
       const da_error error = step(&lower, api, inherited, flags);
-      if (error && error != DA_ERROR_NOT_SUPPORTED && port_util_is_logging_enabled()) {
+      if (!error || error == DA_ERROR_NOT_SUPPORTED) continue;
+      result = error;
+      if (port_util_is_logging_enabled()) {
         syslog(LOG_WARNING, "Failed to set defaults for API '%s'%s", name_of(api), on(&lower).c_str());
       }
     }
   }
+  return result;
+}
+
+// For callers outside, to whom a port that fails is only logged.
+da_error load_below(const da_port* port, da_api api, bool force, unsigned flags) {
+  if (!port || !is_selection(api)) return DA_ERROR_INVALID_ARGUMENT;
+  if (!counts_of(port)) return DA_ERROR_INTERNAL;
+  apply_below(port, api, forced(force), flags);
   return DA_OK;
 }
 
@@ -105,7 +117,7 @@ da_error apply_anew(const da_port* port, da_api api) {
   // Where this port doesn't carry the API, those below may.
   if (error && error != DA_ERROR_NOT_SUPPORTED) return error;
   const da_error below = apply_below(port, api, Inherited::AppliedUnlessCarriedAbove, CONF_EVERYWHERE);
-  return error ? error : below;
+  return below ? below : error;
 }
 
 void restore_below(const da_port* port, da_api api) {
@@ -123,13 +135,13 @@ da_error defaults_set_api_1(const da_port* port, da_api api, bool force, unsigne
 }
 
 da_error defaults_set_io_1(const da_port* port, da_api api, bool force, unsigned flags) {
-  return apply_below(port, api, forced(force), flags);
+  return load_below(port, api, force, flags);
 }
 
 da_error defaults_set_device_1(const da_port* port, da_api api, bool force, unsigned flags) {
   if (!port) return DA_ERROR_INVALID_ARGUMENT;
   const da_port device = da_port_device(port->device);
-  return counts_of(&device) ? apply_below(&device, api, forced(force), flags) : DA_ERROR_INTERNAL;
+  return load_below(&device, api, force, flags);
 }
 
 da_error defaults_set_all_devices_1(da_api api, bool force, unsigned flags) {
@@ -163,10 +175,19 @@ da_error defaults_load(const da_port* port, int kind, const char* backend) {
 da_error da_api_reset(const da_port* port, da_api api) {
   if (api == DA_API_COUNT) return DA_ERROR_NOT_SUPPORTED;
   if (!port || !is_selection(api)) return DA_ERROR_INVALID_ARGUMENT;
-  bool erased = false;
-  for (const da_api each : selected(api)) erased |= erase(port, each);
-  if (!erased) return DA_OK;
+  std::map<da_api, std::vector<UserSetting>> erased;
+  for (const da_api each : selected(api)) {
+    if (auto settings = erase(port, each); !settings.empty()) erased[each] = std::move(settings);
+  }
+  if (erased.empty()) return DA_OK;
   report(port, "Setting default values for API '%s'", name_of(api));
-  if (api == DA_API_ENHANCEMENT_EQ) apply_anew(port, DA_API_SOUND_PROFILE);
-  return apply_anew(port, api);
+  da_error result = DA_OK;
+  for (const auto& [each, settings] : erased) {
+    // An enhancement EQ reaches the backend only with a profile.
+    const da_error error = apply_anew(port, each == DA_API_ENHANCEMENT_EQ ? DA_API_SOUND_PROFILE : each);
+    if (!error || error == DA_ERROR_NOT_SUPPORTED) continue;
+    put_back(settings, each);  // the backend still has it, and the reset can be repeated
+    result = error;
+  }
+  return result;
 }

@@ -1,7 +1,6 @@
 // VerevizEQ: several filter banks, among which the backend chooses by the headroom that is left.
 #include <cmath>
 
-#include "tonecore/api/apply.h"
 #include "tonecore/api/bands.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
@@ -146,7 +145,6 @@ da_error da_set_vereviz_eq_1(const da_port* port, pk_list* const* banks, const b
   report(port, "Setting dynamic EQ with '%zu' filter banks (enabled: '%s') (legacy: '%s')",
          eq.banks ? pk_list_size(eq.banks) : 0, yes_no(eq.enabled), yes_no(eq.legacy));
   store_given_parts(port, given);
-  restore_below(port, DA_API_VEREVIZ_EQ);
   return DA_OK;
 }
 

@@ -1,5 +1,4 @@
 // The three equalizers that are one list of bands and a switch.
-#include "tonecore/api/apply.h"
 #include "tonecore/api/bands.h"
 #include "tonecore/api/setting.h"
 #include "tonecore/api/tables.h"
@@ -41,7 +40,6 @@ da_error set_equalizer(const Equalizer& equalizer, const da_port* port, da_eq_ba
     report(port, "Setting %s EQ with no bands - bypassing (enabled: '%s')", equalizer.name, yes_no(eq.enabled));
   }
   store_given_parts(port, given);
-  restore_below(port, equalizer.api);
   return DA_OK;
 }
 

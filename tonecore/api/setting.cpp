@@ -1,11 +1,13 @@
 #include "tonecore/api/setting.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
 
 #include "da_settings.h"
 #include "tonecore/api/apis.h"
+#include "tonecore/api/apply.h"
 #include "tonecore/api/tables.h"
 
 using jansson_support::Json;
@@ -15,9 +17,11 @@ static_assert(sizeof(da_api_data) == 40 && sizeof(da_capabilities) == 1344 && si
 namespace tonecore {
 namespace {
 
-bool erase_below(const da_port* port, da_api api) {
-  bool erased = false;
-  for (const da_port& lower : ports_below(*port).value_or(std::vector<da_port>())) erased |= erase(&lower, api);
+std::vector<UserSetting> erase_below(const da_port* port, da_api api) {
+  std::vector<UserSetting> erased;
+  for (const da_port& lower : ports_below(*port).value_or(std::vector<da_port>())) {
+    std::ranges::move(erase(&lower, api), std::back_inserter(erased));
+  }
   return erased;
 }
 
@@ -36,6 +40,7 @@ da_error Setting::load_under(const da_port* port, const da_api_data& given) {
 void store(const da_port* port, const da_api_data& setting) {
   api_conf_save(port, &setting, row_of(setting.api).save);
   erase_below(port, setting.api);
+  restore_below(port, setting.api);
 }
 
 void store_given_parts(const da_port* port, const da_api_data& setting) {
@@ -44,11 +49,21 @@ void store_given_parts(const da_port* port, const da_api_data& setting) {
   } else {
     erase_below(port, setting.api);
   }
+  restore_below(port, setting.api);
 }
 
-bool erase(const da_port* port, da_api api) {
-  const bool erased = conf_update_key_value(port, da_strapi_key(api), nullptr) == DA_OK;
-  return erase_below(port, api) || erased;
+std::vector<UserSetting> erase(const da_port* port, da_api api) {
+  auto erased = erase_below(port, api);
+  json_t* value = nullptr;
+  if (conf_read_key_value(port, da_strapi_key(api), &value, CONF_USER, nullptr) == DA_OK) {
+    erased.push_back({*port, jansson_support::share(value)});
+    conf_update_key_value(port, da_strapi_key(api), nullptr);
+  }
+  return erased;
+}
+
+void put_back(const std::vector<UserSetting>& erased, da_api api) {
+  for (const auto& [port, value] : erased) conf_update_key_value(&port, da_strapi_key(api), value.get());
 }
 
 void report(const da_port* port, const char* format, ...) {

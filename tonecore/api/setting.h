@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "jansson_support/jansson_support.h"
 #include "tonecore.h"
@@ -21,12 +22,18 @@ struct Setting : da_api_data {
   da_error load_under(const da_port* port, const da_api_data& given);
 };
 
-// Each makes it the port's user setting, which the ports below then inherit. A failure is only logged.
+// A setter's last step: makes what the backend has taken the port's user setting, which the ports below then inherit. A
+// failure is only logged.
 void store(const da_port* port, const da_api_data& setting);
 void store_given_parts(const da_port* port, const da_api_data& setting);
 
-// Deletes the user's setting of the port and of all below it. False where there was none.
-bool erase(const da_port* port, da_api api);
+struct UserSetting {
+  da_port port;
+  jansson_support::Json value;
+};
+// Deletes the user's setting of the port and of all below it, and gives back what there was.
+std::vector<UserSetting> erase(const da_port* port, da_api api);
+void put_back(const std::vector<UserSetting>& erased, da_api api);
 
 // Says what was set on a port, unless plain defaults are being applied.
 void report(const da_port* port, const char* format, ...) __attribute__((format(printf, 2, 3)));

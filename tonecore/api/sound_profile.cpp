@@ -114,7 +114,6 @@ da_error da_set_sound_profile_1(const da_port* port, const char* name) {
   if (error) return error;
   report(port, "Setting sound profile '%s'", name);
   store(port, {.api = DA_API_SOUND_PROFILE, .sound_profile = const_cast<char*>(name)});
-  restore_below(port, DA_API_SOUND_PROFILE);
   return DA_OK;
 }
 
