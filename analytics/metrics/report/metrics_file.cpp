@@ -27,7 +27,7 @@ bool scan(const std::string& text, const char* format, void* value) {
 
 bool passes_checks(const Bucket& bucket, float rnrm, unsigned dcksum) {
   const float norm = minmaxmean_fp_bucket_representation_norm(&bucket.summary);
-  if (std::abs(rnrm - norm) > std::max(std::abs(rnrm), 1.0f) * 0.00001f) {
+  if (!(std::abs(rnrm - norm) <= std::max(std::abs(rnrm), 1.0f) * 0.00001f)) {  // nor where one is no number
     std::printf("norm error in bucket %s, %f - %f\n", bucket.name.c_str(), rnrm, norm);
     return false;
   }

@@ -136,6 +136,7 @@ TEST_F(Files, ADamagedFileCostsOnlyItself) {
   base::write_text(folder + "sound.json", sound);
   base::write_text(folder + "count.json", edited("\"2\"", "\"9\""));
   base::write_text(folder + "max.json", edited("3.0", "9.0"));
+  base::write_text(folder + "mean.json", edited("2.000000", "nan"));
   base::write_text(folder + "version.json", edited("0.1", "0.2"));
   for (size_t length = 0; length < sound.find("dcksum") + 12; ++length)
     base::write_text(folder + std::to_string(length) + ".json", sound.substr(0, length));
