@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 
 namespace analytics {
 
@@ -21,9 +22,12 @@ inline float sum_of(Float4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
 inline float min_of(Float4 v) { return std::min({v[0], v[1], v[2], v[3]}); }
 inline float max_of(Float4 v) { return std::max({v[0], v[1], v[2], v[3]}); }
 
-// Full scale is 1, and no gain lifts a sound this far above it. A sample there, or one that is no number, is damaged.
-// It counts as silence, since a level that took it in might never be a usable number again.
-inline float intact(float sample) { return std::abs(sample) < 1e9f ? sample : 0; }
+// Full scale is 1, and no gain lifts a sound 40 dB above it. Where a sample is there, or is no number, the memory held
+// something else than sound: none of it may count. A level that took it in would be too high for minutes, or no usable
+// number ever again.
+inline bool is_sound(std::span<const float> samples) {
+  return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < 1e2f; });
+}
 
 // In digital silence a recursive filter's state never reaches zero: it stays among the denormal numbers, where some
 // processors are a hundred times slower. Nor would it ever lose an infinity. Filters pass their states through this

@@ -20,10 +20,13 @@ SPLCorrFilter::SPLCorrFilter(Coefficients a1, Coefficients a2, Coefficients b0, 
 void SPLCorrFilter::apply(std::span<const float> input, std::span<float> output) {
   if (input.size() != output.size())
     throw std::range_error("IIRFilter::apply: Input and output vectors not of equal size.");
-  apply_iir(input, output);
+  static constexpr std::array<float, longest_run> silence{};
+  const bool takes_input = is_sound(input);
   for (std::size_t start = 0; start < input.size(); start += longest_run) {
     const std::size_t count = std::min(longest_run, input.size() - start);
-    add_fir(input.subspan(start, count), output.subspan(start, count));
+    const auto run = takes_input ? input.subspan(start, count) : std::span(silence).first(count);
+    apply_iir(run, output.subspan(start, count));
+    add_fir(run, output.subspan(start, count));
   }
 }
 
@@ -31,7 +34,7 @@ void SPLCorrFilter::apply_iir(std::span<const float> input, std::span<float> out
   auto [low, high] = sections_;
   float x_prev = x_prev_;
   for (std::size_t i = 0; i < input.size(); ++i) {
-    const float x = intact(input[i]);
+    const float x = input[i];
     const auto step = [&](Sections& four) {
       const Float4 y = four.b0 * x + four.b1 * x_prev - four.a2 * four.y_prev2 - four.a1 * four.y_prev1;
       four.y_prev2 = four.y_prev1;
@@ -53,7 +56,7 @@ void SPLCorrFilter::apply_iir(std::span<const float> input, std::span<float> out
 void SPLCorrFilter::add_fir(std::span<const float> input, std::span<float> output) {
   static_assert(longest_run % outputs_at_once == 0);
   float* const run = fir_history_.data() + fir_taps_.size();
-  std::ranges::transform(input, run, intact);
+  std::ranges::copy(input, run);
   for (std::size_t first = 0; first < input.size(); first += outputs_at_once) {
     Float4 sums[outputs_at_once / 4]{};
     const float* delayed = run + first;

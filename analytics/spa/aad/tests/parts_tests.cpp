@@ -1,5 +1,8 @@
 // The detector as a whole is tested through the analytics host.
+#include <bit>
+#include <functional>
 #include <gtest/gtest.h>
+#include <random>
 
 #include "analytics/spa/aad/analysis.h"
 
@@ -29,29 +32,37 @@ TEST(WaveformStats, OnlyLopsidedFlatSoundIsFlatTopped) {
   }
 }
 
-// Wherever it stands: near a block's end it is still in the filters when the levels are taken.
-TEST(Analysis, HearsOnAfterADamagedSample) {
+// Whether it detects a loud tone five seconds after something happened to a buffer of the soft one.
+bool hears_after(const std::function<void(std::span<float>)>& damage) {
   std::array<float, 480> samples;
   spa_chunk chunk{.size = sizeof samples, .stride = sizeof(float)};
   spa_data block{SPA_DATA_MemPtr, 0, -1, 0, sizeof samples, samples.data(), &chunk};
   const spa_buffer buffer{.n_datas = 1, .datas = &block};
+  EventData events;
+  Analysis analysis(events);
+  analysis.start({{SPA_AUDIO_FORMAT_F32, 0, 48000, 1}});
+  analysis.apply(aad_settings::defaults(), true);
+  bool detected = false;
+  for (int hundredth = 0; hundredth < 1100; ++hundredth) {
+    const float amplitude = hundredth < 1000 ? 0.001f : 0.1f;
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = amplitude * std::sin(i * 0.1309f);
+    if (hundredth == 500) damage(samples);
+    analysis.analyse(buffer);
+    detected |= hundredth > 1000 && events.detected;
+  }
+  return detected;
+}
+
+TEST(Analysis, HearsOnAfterDamage) {
+  // Wherever it stands: near a block's end it is still in the filters when the levels are taken.
   for (const float damaged : {1e20f, -3e38f, INFINITY, NAN}) {
     for (const int place : {0, 37, 479}) {
-      EventData events;
-      Analysis analysis(events);
-      analysis.start({{SPA_AUDIO_FORMAT_F32, 0, 48000, 1}});
-      analysis.apply(aad_settings::defaults(), true);
-      bool detected = false;
-      for (int hundredth = 0; hundredth < 1100; ++hundredth) {
-        const float amplitude = hundredth < 1000 ? 0.001f : 0.1f;
-        for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = amplitude * std::sin(i * 0.1309f);
-        if (hundredth == 500) samples[place] = damaged;
-        analysis.analyse(buffer);
-        detected |= hundredth > 1000 && events.detected;
-      }
-      EXPECT_TRUE(detected) << damaged << " at " << place;
+      EXPECT_TRUE(hears_after([&](auto samples) { samples[place] = damaged; })) << damaged << " at " << place;
     }
   }
+  std::mt19937 random;
+  const auto any_word = [&] { return std::bit_cast<float>(std::uint32_t(random())); };
+  EXPECT_TRUE(hears_after([&](auto samples) { std::ranges::generate(samples, any_word); })) << "random words";
 }
 
 TEST(Settings, HalfPrecisionRoundsToNearestEven) {

@@ -7,11 +7,12 @@ namespace {
 
 constexpr std::array<float, 5> none{};
 const SPLCorrFilter flat(none, none, none, none, std::array{1.0f});
+const SPLCorrFilter by_20_db(none, none, none, none, std::array{10.0f});
 
 // Blocks of one millisecond.
 struct Meter : SPLProcessor {
-  Meter(const char* frequency, const char* time, float span = 60)
-      : SPLProcessor(frequency, time, span, 85, 0, 48, flat) {}
+  Meter(const char* frequency, const char* time, float span = 60, const SPLCorrFilter& correction = flat)
+      : SPLProcessor(frequency, time, span, 85, 0, 48, correction) {}
 
   // Gives the highest level on the way.
   float hear(double frequency, double amplitude, int milliseconds) {
@@ -62,11 +63,11 @@ TEST(Processor, RisesAndFallsAsItsTimeWeighting) {
 }
 
 TEST(Processor, SummarisesItsHistory) {
-  Meter meter("Z", "peak", 10);
-  meter.hear(1000, 10 * M_SQRT2, 1);
+  Meter meter("Z", "peak", 10, by_20_db);
+  meter.hear(1000, M_SQRT2, 1);
   EXPECT_EQ(meter.get_leq(), -INFINITY);  // covers the blocks before the newest
-  meter.hear(1000, 10 * M_SQRT2, 5000);
-  meter.hear(1000, 100 * M_SQRT2, 2000);
+  meter.hear(1000, M_SQRT2, 5000);
+  meter.hear(1000, 10 * M_SQRT2, 2000);
   EXPECT_NEAR(meter.get_l10(), 40, 0.05);
   EXPECT_NEAR(meter.get_l50(), 20, 0.05);
   EXPECT_EQ(meter.get_l90(), 0);  // the empty history
@@ -82,7 +83,7 @@ TEST(Processor, SummarisesItsHistory) {
 }
 
 TEST(Processor, HearsOnAfterADamagedSample) {
-  for (const float damaged : {1e20f, -3e38f, INFINITY, NAN}) {
+  for (const float damaged : {100.0f, -3e38f, INFINITY, NAN}) {
     Meter meter("A", "fast");
     const float level = meter.hear(1000, 1, 3000), average = meter.get_leq();
     meter.calculate_metrics(std::vector<float>(48, damaged));
