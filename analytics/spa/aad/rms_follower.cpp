@@ -11,10 +11,18 @@ namespace {
 
 constexpr Trigger default_triggers[] = {{0.09f, 10.0f}, {0.6f, 5.0f}, {1.7f, 10.0f}, {3.14f, 11.5f}};
 
-constexpr float level_floor = 1e-33f;
+// Levels are linear, and full scale is 1.
+constexpr float level_floor = 1e-33f;  // the background is a divisor
 // In digital silence the two levels climb to the floor at different speeds, which is no sound.
 constexpr float quietest_sound = 1e-20f;
-constexpr int quiet_blocks_between_candidates = 1476;
+constexpr float quietest_background = 1e-5f;  // that falls faster after a deep drop
+
+// In blocks, of which 3000 make a second.
+constexpr int quiet_between_candidates = 1476;
+constexpr unsigned background_delay = 729;
+
+constexpr float rise = 2.1972246f;                     // from 10 % to 90 %, in time constants: ln 9
+constexpr float background_smoothing = 0.0072973263f;  // per block: such a rise in 0.1 s
 
 }  // namespace
 
@@ -28,7 +36,7 @@ RmsFollower::RmsFollower(int chcount, int rate)
 }
 
 void RmsFollower::set_time_constants(float long_term, float short_term) {
-  const float per_block = block_seconds_ * -2.1972246f;  // ln 9
+  const float per_block = block_seconds_ * -rise;
   alpha_ = {1 - std::exp(per_block / std::abs(long_term)), 1 - std::exp(per_block / std::abs(short_term))};
   restart();
 }
@@ -112,11 +120,12 @@ void RmsFollower::Channel::record(unsigned position, float level) {
 // The long-term level hears a quarter of a second late, so that a sound doesn't raise its own threshold at once. It
 // falls twice as fast as it rises, and faster still after a deep drop.
 void RmsFollower::Channel::smooth(unsigned position, const Levels& alpha) {
-  const float late = (past(position, 732) + past(position, 731) + past(position, 730) + past(position, 729)) * 0.25f;
+  const auto delayed = [&](unsigned blocks) { return past(position, background_delay + blocks); };
+  const float late = (delayed(3) + delayed(2) + delayed(1) + delayed(0)) * 0.25f;
   const float recent = (2 * past(position, 3) + past(position, 4) + past(position, 5)) * 0.25f;
   auto& [long_term, short_term] = levels;
   float speed = late > long_term ? alpha.long_term : 2 * alpha.long_term;
-  if (long_term > 1e-5f && late <= 0.25f * long_term) {
+  if (long_term > quietest_background && late <= 0.25f * long_term) {
     const float boost = 1 + 2 * (0.25f - late / long_term);
     speed *= (boost * boost) * (boost * boost);
   }
@@ -139,7 +148,7 @@ void RmsFollower::detect(float short_term) {
   const float ratio = short_term < quietest_sound ? 0 : norm * short_term;
   if (over_count_ > hold_) {
     under_count_ = ratio < 1 ? under_count_ + 1 : under_count_ / 4 + under_count_ / 2;
-    if (under_count_ > quiet_blocks_between_candidates) over_count_ = under_count_ = 0;
+    if (under_count_ > quiet_between_candidates) over_count_ = under_count_ = 0;
   } else {
     over_count_ = ratio > 1 ? over_count_ + 1 : 0;
     if (over_count_ > hold_) {
@@ -176,7 +185,7 @@ void RmsFollower::run(std::span<const float> samples) {
       channel.smooth(history_pos_, alpha_);
     }
     levels = combined_levels();
-    const float step = 0.0072973263f * (levels.long_term - long_smooth_) - long_comp_, sum = long_smooth_ + step;
+    const float step = background_smoothing * (levels.long_term - long_smooth_) - long_comp_, sum = long_smooth_ + step;
     long_comp_ = (sum - long_smooth_) - step;
     long_smooth_ = sum;
 
