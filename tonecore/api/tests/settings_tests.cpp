@@ -92,6 +92,25 @@ TEST_F(Settings, AfterAResetTheBackendHasWhatThePortInherits) {
   EXPECT_EQ(stored(user_files + "_d0o1.json"), "");
 }
 
+TEST_F(Settings, AResetThatIsRefusedOnAnyPortLeavesTheSettingsAndCanBeRepeated) {
+  put(product_files + "_d0o1.json", R"({"api_1_noise_ref": -3})");
+  start();
+  for (const da_api api : {DA_API_NOISE_REFERENCE, DA_API_ALL}) {
+    for (const char* refused : {"set_noise_ref", "set_noise_ref d0o1"}) {
+      da_set_noise_ref_1(&device, 5);
+      da_set_noise_ref_1(&input, 4);
+      refuse(refused);
+      EXPECT_EQ(da_api_reset(&device, api), DA_ERROR_INTERNAL) << refused;
+      EXPECT_THAT((std::array{gain_of(device), gain_of(input)}), ElementsAre(5, 4));
+      refuse("");
+      told("");
+      EXPECT_EQ(da_api_reset(&device, api), DA_OK);
+      EXPECT_THAT(told(""), ElementsAre("set_noise_ref d0 0", "set_noise_ref d0o1 -3"));
+      EXPECT_EQ(gain_of(input), 0);
+    }
+  }
+}
+
 TEST_F(Settings, AUsersValueThatFailsGivesWayToTheDefaultAndStays) {
   describe(R"(, "api_1_noise_ref": -9)");
   put(user_files + "_d0.json", R"({"api_1_noise_ref":500,"api_1_noise_cancelling":"on"})");
