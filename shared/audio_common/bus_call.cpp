@@ -34,6 +34,7 @@ void close_connection(DBusConnection* connection) {
 }
 using Connection = base::Owned<DBusConnection, close_connection>;
 using Message = base::Owned<DBusMessage, ::dbus_message_unref>;
+using PendingCall = base::Owned<DBusPendingCall, ::dbus_pending_call_unref>;
 
 // The bus library ends the process when it is handed a malformed name or text: they are checked before.
 bool is_valid(const BusCall& call) {
@@ -110,6 +111,21 @@ std::expected<std::vector<BusValue>, BusError> read_reply(DBusMessage* reply) {
   return values;
 }
 
+// Null when none came in time. Drops what else is sent to this connection meanwhile, as any account may do: kept until
+// the reply is there, as the library's own wait keeps it, its descriptors could fill this process's table.
+Message send_and_wait(DBusConnection* connection, DBusMessage* message, std::chrono::milliseconds timeout) {
+  using std::chrono::steady_clock;
+  const auto end = steady_clock::now() + timeout;
+  PendingCall call;
+  ::dbus_connection_send_with_reply(connection, message, base::out(call), int(timeout.count()));
+  const auto is_answered = [&] { return call && ::dbus_pending_call_get_completed(call.get()); };
+  while (call && !is_answered()) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
+    if (left.count() <= 0 || !::dbus_connection_read_write_dispatch(connection, int(left.count()))) break;
+  }
+  return Message(is_answered() ? ::dbus_pending_call_steal_reply(call.get()) : nullptr);
+}
+
 }  // namespace
 
 std::expected<std::vector<BusValue>, BusError> call_system_bus(const BusCall& call) {
@@ -129,9 +145,9 @@ std::expected<std::vector<BusValue>, BusError> call_system_bus(const BusCall& ca
     if (!std::visit(Append{&place}, static_cast<const BusValue::variant&>(argument)))
       return fault(BusError::Kind::call, "out of memory");
 
-  const Message reply(
-      ::dbus_connection_send_with_reply_and_block(connection.get(), message.get(), int(call.timeout.count()), error));
-  if (!reply) return error.as(BusError::Kind::call);
+  const Message reply = send_and_wait(connection.get(), message.get(), call.timeout);
+  if (!reply) return fault(BusError::Kind::call, "no reply in time", DBUS_ERROR_NO_REPLY);
+  if (::dbus_set_error_from_message(error, reply.get())) return error.as(BusError::Kind::call);
   return read_reply(reply.get());
 }
 

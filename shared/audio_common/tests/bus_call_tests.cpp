@@ -1,6 +1,7 @@
 // Against a real bus daemon of our own.
 #include <dbus/dbus.h>
 #include <signal.h>
+#include <thread>
 
 #include "audio_common/bus_call.h"
 #include "base/file_descriptor.h"
@@ -79,6 +80,41 @@ TEST_F(Bus, EveryFailureIsAValue) {
 
   stop_bus();
   EXPECT_EQ(error_of(call("GetId", {})).kind, Kind::connection);
+}
+
+TEST_F(Bus, KeepsNothingThatOthersSendBeforeTheReply) {
+  DBusConnection* const service = ::dbus_bus_get_private(DBUS_BUS_SYSTEM, nullptr);
+  ASSERT_TRUE(service);
+  const std::string name = ::dbus_bus_get_unique_name(service);
+  std::jthread serving([service] {
+    const auto send = [service](DBusMessage* message) {
+      ::dbus_connection_send(service, message, nullptr);
+      ::dbus_connection_flush(service);
+      ::dbus_message_unref(message);
+    };
+    DBusMessage* call = nullptr;
+    while (!call || !::dbus_message_is_method_call(call, "a.b", "Ask")) {
+      if (call) ::dbus_message_unref(call);
+      if (!(call = ::dbus_connection_pop_message(service))) ::dbus_connection_read_write(service, 100);
+    }
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    DBusMessage* const descriptor = ::dbus_message_new_signal("/a", "a.b", "C");
+    ::dbus_message_set_destination(descriptor, ::dbus_message_get_sender(call));
+    ::dbus_message_append_args(descriptor, DBUS_TYPE_UNIX_FD, &ends[1], DBUS_TYPE_INVALID);
+    send(descriptor);
+    ::close(ends[1]);
+    char none;
+    EXPECT_EQ(::read(ends[0], &none, 1), 0);  // when nobody has the other end any more
+    ::close(ends[0]);
+    send(::dbus_message_new_method_return(call));
+    ::dbus_message_unref(call);
+  });
+  const auto reply = call_system_bus({name, "/a", "a.b", "Ask", {}, 10s});
+  serving.join();
+  EXPECT_TRUE(reply) << reply.error().text;
+  ::dbus_connection_close(service);
+  ::dbus_connection_unref(service);
 }
 
 }  // namespace
