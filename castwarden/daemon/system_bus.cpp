@@ -2,6 +2,7 @@
 
 #include "glib_support/log.h"
 #include "sd_bus_support/long_names.h"
+#include "sd_bus_support/system_bus.h"
 
 namespace castwarden {
 
@@ -35,7 +36,7 @@ std::unique_ptr<SystemBus> SystemBus::open(glib_support::Function on_lost) {
   };
   auto bus = std::make_unique<SystemBus>();
   bus->on_lost_ = std::move(on_lost);
-  if (sd_bus_open_system(base::out(bus->bus_)) < 0) return failed("Failed to open system bus");
+  if (sd_bus_support::open_system_bus(base::out(bus->bus_)) < 0) return failed("Failed to open system bus");
   if (sd_bus_support::refuse_long_names(bus->get()) < 0) return failed("Failed to filter calls");
   if (const int result = sd_bus_request_name(bus->get(), "com.dizo.CastWarden", 0); result < 0)
     return failed(fmt::format("Failed to take dbus service name: {}", result));

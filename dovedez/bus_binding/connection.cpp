@@ -5,6 +5,7 @@
 #include <poll.h>
 
 #include "sd_bus_support/long_names.h"
+#include "sd_bus_support/system_bus.h"
 
 namespace dovedez::bus_binding {
 
@@ -37,7 +38,7 @@ Error Error::of(int result) {
 
 Connection& Connection::open(Runtime& runtime, bool session_bus) {
   sd_bus_support::Bus bus;
-  const int result = session_bus ? sd_bus_open_user(base::out(bus)) : sd_bus_open_system(base::out(bus));
+  const int result = session_bus ? sd_bus_open_user(base::out(bus)) : sd_bus_support::open_system_bus(base::out(bus));
   if (result < 0) stop(no_connection, std::strerror(-result));
   return runtime.make<Connection>(runtime, std::move(bus));
 }

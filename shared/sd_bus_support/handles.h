@@ -12,7 +12,6 @@ namespace sd_bus_support {
 using Bus = base::Owned<sd_bus, sd_bus_flush_close_unref>;  // what was sent leaves before it closes
 using Message = base::Owned<sd_bus_message, sd_bus_message_unref>;
 using Slot = base::Owned<sd_bus_slot, sd_bus_slot_unref>;  // an object, a match or a call under way
-using Credentials = base::Owned<sd_bus_creds, sd_bus_creds_unref>;
 using EventLoop = base::Owned<sd_event, sd_event_unref>;
 using EventSource = base::Owned<sd_event_source, sd_event_source_disable_unref>;
 

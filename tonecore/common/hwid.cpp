@@ -6,6 +6,7 @@
 
 #include "da_conf.h"
 #include "sd_bus_support/handles.h"
+#include "sd_bus_support/system_bus.h"
 #include "tonecore/common/lists.h"
 #include "tonecore/common/messages.h"
 
@@ -70,7 +71,7 @@ void conf_set_hwid_read_type(int type) {
 }
 
 int dbus_get_hwid(char** hwid) {
-  if (const int opened = bus ? 0 : sd_bus_open_system(base::out(bus)); opened < 0) {
+  if (const int opened = bus ? 0 : sd_bus_support::open_system_bus(base::out(bus)); opened < 0) {
     syslog(LOG_ERR, "Failed to connect to system bus with error %s", std::strerror(-opened));
     return DA_ERROR_INTERNAL;
   }

@@ -5,6 +5,7 @@
 
 #include "sd_bus_support/handles.h"
 #include "sd_bus_support/long_names.h"
+#include "sd_bus_support/system_bus.h"
 #include "tonecore/tonectl/level_hub.h"
 #include "tonecore/tonectl/object_tree.h"
 #include "tonecore/tonectl/power_control.h"
@@ -51,7 +52,7 @@ class Daemon {
 
  private:
   bool open_bus() {
-    if (!succeeded(sd_bus_open_system(base::out(bus_)), "Failed to open system DBus")) return false;
+    if (!succeeded(sd_bus_support::open_system_bus(base::out(bus_)), "Failed to open system DBus")) return false;
     if (!succeeded(sd_event_default(base::out(loop_)), "Failed to allocate DBus event")) return false;
     // Without its bus it serves nobody: it fails, and is started again.
     sd_bus_set_exit_on_disconnect(bus_.get(), true);

@@ -5,6 +5,7 @@
 
 #include "analytics/spa/classify/detector_state.h"
 #include "sd_bus_support/handles.h"
+#include "sd_bus_support/system_bus.h"
 
 namespace analytics::spa::classify {
 
@@ -14,7 +15,7 @@ using ChipName = std::array<char, 64>;
 
 std::optional<ChipName> ask_bus() {
   sd_bus_support::Bus bus;
-  if (const int result = sd_bus_open_system(base::out(bus)); result < 0) {
+  if (const int result = sd_bus_support::open_system_bus(base::out(bus)); result < 0) {
     syslog(LOG_ERR, "Failed to connect to system bus: %s", std::strerror(-result));
     return {};
   }
