@@ -120,7 +120,7 @@ LoaderLink open_link(Runtime& runtime, utils::SerialLink serial, std::optional<s
           response_timeout(bits_of_exchange, baud_rate, log_target)};
 }
 
-Task<Result<>> simple_command(const LoaderLink& link) { return command(link, loader_proto::Reset, start_time); }
+Task<Result<>> reset_accessory(const LoaderLink& link) { return command(link, loader_proto::Reset, start_time); }
 
 Task<Result<protocol::DeviceInfo>> device_info(const LoaderLink& link) {
   const Result<Response> answer = co_await send(link, loader_proto::LoaderDeviceInfo);

@@ -16,7 +16,7 @@ LoaderLink open_link(Runtime& runtime, utils::SerialLink serial,
                      std::optional<std::chrono::milliseconds> poll_period = std::nullopt);
 
 // One attempt at a reset, which brings the accessory into its bootloader from wherever it is.
-Task<Result<>> simple_command(const LoaderLink& link);
+Task<Result<>> reset_accessory(const LoaderLink& link);
 
 Task<Result<protocol::DeviceInfo>> device_info(const LoaderLink& link);
 bool check_hwid(const protocol::DeviceInfo& info);

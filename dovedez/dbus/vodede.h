@@ -18,7 +18,7 @@ class VodedeHandle {
  public:
   explicit VodedeHandle(Channel<VodedeRequest>& queue) : queue_(&queue) {}
   Task<> send_button(Button button) const { return tell(*queue_, ButtonClicked{button}); }
-  Task<std::monostate> release_port_step() const { return ask<Unregister>(*queue_); }  // deletes the ports
+  Task<std::monostate> delete_ports() const { return ask<Unregister>(*queue_); }
 
  private:
   Channel<VodedeRequest>* queue_;

@@ -37,7 +37,7 @@ Task<dbus::DbusHandles> serve_accessory(bus_binding::Connection& connection, cli
 
 Task<> release_buttons(Clock& clock, const dbus::DbusHandles& handles) {
   if (!handles.vodede) co_return;
-  const auto released = co_await audio_common::before(clock, clock.steady() + 5s, handles.vodede->release_port_step());
+  const auto released = co_await audio_common::before(clock, clock.steady() + 5s, handles.vodede->delete_ports());
   if (!released) log::warn(log_target, "Could not unregister buttons in a reasonable time");
 }
 

@@ -87,7 +87,7 @@ Task<int> serve(Runtime& runtime, const Options& options, ClientHandle client,
     co_return 0;
   }
   utils::notify_status(utils::NotifyStatus::Connected);
-  co_await sysfs_interruptor::wait_for_interrupt(runtime, client);
+  co_await sysfs_interruptor::start_watcher(runtime, client);
   bus_binding::Connection& connection = bus_binding::Connection::open(runtime, options.session_bus);
   dbus::DbusHandles handles;
   if (!options.disable_dbus) handles = co_await serve_accessory(connection, client, options.auto_led_toggler);

@@ -13,7 +13,7 @@ Task<int> run_system_bootloader(Runtime& runtime, const Options& options) {
   auto serial = open_port(options.baud_rate);
   if (!serial) co_return 1;
   const auto link = client::loader::open_link(runtime, std::move(*serial));
-  const auto reset = co_await client::loader::simple_command(link);
+  const auto reset = co_await client::loader::reset_accessory(link);
   if (!reset) stop("Could not reset the volume controller", reset.error().text());
   const auto jumped = co_await client::loader::jump_to_system_bootloader(link);
   if (!jumped) stop("jump to system memory should be possible", jumped.error().text());

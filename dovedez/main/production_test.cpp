@@ -19,10 +19,10 @@ using prodtest::TestOutcome;
 using enum TestOutcome;
 
 Task<TestOutcome> reset(const LoaderLink& link) {
-  auto answered = co_await loader::simple_command(link);
+  auto answered = co_await loader::reset_accessory(link);
   if (!answered && answered.error().as<client::NoResponse>()) {
     co_await link.runtime.clock().sleep(2s);
-    answered = co_await loader::simple_command(link);
+    answered = co_await loader::reset_accessory(link);
   }
   co_return answered ? Passed : print_error("reset", answered.error());
 }
@@ -109,7 +109,7 @@ Task<TestOutcome> test(Runtime& runtime, const Options& options) {
 
   const auto client = co_await loader::jump_to_app(link);
   if (!client) co_return print_error("jump to application", client.error());
-  co_await sysfs_interruptor::wait_for_interrupt(runtime, *client);
+  co_await sysfs_interruptor::start_watcher(runtime, *client);
   auto events = co_await client->get_event_stream();
   prodtest::Accessory accessory{runtime.clock(), *client, std::move(events)};
   co_return co_await run_runner(accessory, options);

@@ -27,7 +27,7 @@ void log_absence() {
 Task<Step> wait_for_accessory(const LoaderLink& link) {
   utils::notify_status(NotifyStatus::Connecting);
   for (std::uint64_t no_answer_count = 0;; ++no_answer_count) {
-    const auto reset = co_await loader::simple_command(link);
+    const auto reset = co_await loader::reset_accessory(link);
     if (reset) co_return Step();
     if (!reset.error().as<NoResponse>()) {
       log::error(log_target, "Unexpected error encountered when trying to reset volume controller: {}",

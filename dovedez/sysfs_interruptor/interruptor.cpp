@@ -55,7 +55,7 @@ std::optional<std::uint64_t> find_gpio(const fs::path& directory) {
   return std::nullopt;
 }
 
-Task<> wait_for_interrupt(Runtime& runtime, client::ClientHandle client) {
+Task<> start_watcher(Runtime& runtime, client::ClientHandle client) {
   const auto find = [] { return find_gpio(gpio_directory); };
   const auto number = co_await audio_common::blocking(find);
   if (!number) stop("Cannot find a gpio pin number for the interrupt input pin");

@@ -11,6 +11,6 @@ namespace dovedez::sysfs_interruptor {
 std::optional<std::uint64_t> find_gpio(const std::filesystem::path& directory);
 
 // Ends once the watcher runs. A line that isn't there is a stop.
-Task<> wait_for_interrupt(Runtime& runtime, client::ClientHandle client);
+Task<> start_watcher(Runtime& runtime, client::ClientHandle client);
 
 }  // namespace dovedez::sysfs_interruptor

@@ -131,9 +131,9 @@ TEST_F(LoaderTest, WaitsLongerForAnEraseAndResetsOnlyOnce) {
   pass(timeout + 2s - 1ms);
   answer(0);
   EXPECT_TRUE(erased.value());
-  const auto& reset = begin(simple_command(loader_));
+  const auto& unanswered = begin(reset_accessory(loader_));
   pass(timeout);
-  EXPECT_TRUE(reset.value().error().as<NoResponse>());
+  EXPECT_TRUE(unanswered.value().error().as<NoResponse>());
   EXPECT_EQ(sent(), "EraseApp0 Reset0 ");
 }
 
