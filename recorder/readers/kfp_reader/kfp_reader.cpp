@@ -4,6 +4,7 @@
 #include "base/c_function.h"
 #include "glib_support/log.h"
 #include "recorder/readers/kfp_reader/kfp_stream.h"
+#include "recorder/readers/kfp_reader/time_line.h"
 #include "recorder/readers/readerkit/readerkit.h"
 
 namespace recorder::kfp {
@@ -49,6 +50,7 @@ class Reader : public reader_parameters {
         if (!stopped()) glib_support::log_error("kfp-reader: {}", packet.error());
         break;
       }
+      if (!time_line_.place(**packet)) continue;
       (*packet)->stream_index = stream_index;
       packet_cb(packet_cb_data, packet->release(), stream_index);
     }
@@ -60,6 +62,7 @@ class Reader : public reader_parameters {
 
   PacketSlots slots_;
   std::optional<Stream> stream_;  // ends first: the packet that it holds lies in a slot
+  TimeLine time_line_;
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <glib.h>
 #include <sys/socket.h>
 #include <utility>
@@ -108,16 +109,16 @@ Result<Packet> Stream::pull(PacketSlots& slots) {
   return packet;
 }
 
-// Measured again and again, since the wall clock may be set.
+// Measured again and again, since the wall clock may be set. The given time may be wrong.
 std::int64_t Stream::wall_clock_at(std::int64_t monotonic_us) {
-  if (!clock_offset_us_ || monotonic_us > next_resample_us_) {
+  if (!clock_offset_us_ || std::abs(monotonic_us - sampled_us_) > resample_period_us) {
     std::int64_t smallest = INT64_MAX;
     for (int sample = 0; sample < 10; ++sample) {
       const std::int64_t real = g_get_real_time();
       smallest = std::min(smallest, real - g_get_monotonic_time());
     }
     clock_offset_us_ = smallest;
-    next_resample_us_ = monotonic_us + resample_period_us;
+    sampled_us_ = monotonic_us;
   }
   return *clock_offset_us_ + monotonic_us;
 }

@@ -32,7 +32,7 @@ class Stream {
   Settings settings_;
   Packet held_packet_;
   std::optional<std::int64_t> clock_offset_us_;  // the wall clock less the monotonic one
-  std::int64_t next_resample_us_ = 0;
+  std::int64_t sampled_us_ = 0;                  // on the monotonic one
 };
 
 }  // namespace recorder::kfp

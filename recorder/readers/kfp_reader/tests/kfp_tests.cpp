@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/tests/support.h"
 #include "recorder/readers/kfp_reader/kfp_stream.h"
+#include "recorder/readers/kfp_reader/time_line.h"
 
 namespace recorder::kfp {
 namespace {
@@ -69,6 +70,33 @@ TEST(Stream, RefusesWhatItCannotUse) {
       {caps("audio/mpeg,codec_data=(buffer)1g"), "Invalid hex value in '1g'"},
   };
   for (const auto& [answer, refusal] : cases) EXPECT_EQ(refusal_of(answer), refusal);
+}
+
+TEST(TimeLine, AWrongTimeIsMendedAndAHoleStays) {
+  constexpr std::int64_t none = std::numeric_limits<std::uint64_t>::max() / 1000, hour = 3'600'000'000;
+  const std::pair<std::vector<std::int64_t>, std::vector<std::int64_t>> cases[] = {
+      {{100, 120, 140, 160, 180}, {100, 120, 140, 160}},
+      {{100, 120, 120, 135, 180}, {100, 120, 120, 135}},  // the pre-buffer and the segments cope
+      {{100, 120, none, 160, 180, 200}, {100, 120, 140, 160, 180}},
+      {{100, 120, none, none, 180, 200}, {100, 120, 140, 160, 180}},
+      {{hour, hour + 20, 0, 0, hour + 80, hour + 100}, {hour, hour + 20, hour + 40, hour + 60, hour + 80}},
+      {{none, 120, 140, 160}, {120, 140}},
+      {{100, 120, hour, hour + 20, hour + 40}, {100, 120, hour, hour + 20}},
+  };
+  for (const auto& [times, placed] : cases) {
+    TimeLine line;
+    std::vector<std::int64_t> found;
+    for (std::size_t i = 0; i + 1 < times.size(); ++i) {
+      const Packet packet(av_packet_alloc());
+      packet->pts = packet->dts = packet->pos = times[i];
+      packet->duration = times[i + 1] - times[i];
+      if (!line.place(*packet)) continue;
+      EXPECT_EQ(packet->pos, packet->dts);
+      EXPECT_LE(std::abs(packet->duration), 60);
+      found.push_back(packet->pts);
+    }
+    EXPECT_EQ(found, placed) << "case " << &times - &cases[0].first;
+  }
 }
 
 }  // namespace
