@@ -121,6 +121,8 @@ class Device(Site):
 
     def files_at_rest(self):
         """While the services are stopped, and have written all that they know."""
+        # Neither a start nor the music waits for it.
+        eventually(lambda: self.state('zoa-edge-api.service')['state'] != 'activating', PATIENCE)
         assert self.request('POST', '/services/stop').status == 200
         files = self.files()
         leads = 'vereviz/zuzov-idiz/v2_configuration.json' in files
