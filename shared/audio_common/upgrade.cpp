@@ -16,6 +16,13 @@ std::unexpected<UpgradeError> fault(Kind kind, std::string text) {
   return std::unexpected(UpgradeError{kind, std::move(text)});
 }
 
+struct Versioned {
+  std::int64_t version;
+};
+constexpr auto describe(json::As<Versioned>) {
+  return json::record("Versioned", json::open, json::member("version", &Versioned::version));
+}
+
 std::int64_t version_of(const json::Value& document) {
   const json::Value* version = document.find("version");
   return version ? version->i64().value_or(1) : 1;
@@ -27,10 +34,13 @@ std::expected<void, UpgradeError> upgrade_file(const UpgradePlan& plan) {
   const auto content = base::read_file(plan.path);
   if (!content && content.error() == std::errc::no_such_file_or_directory) return {};
   if (!content) return fault(Kind::open, content.error().message());
+  const std::int64_t current = std::int64_t(plan.steps.size()) + 1;
+  // The usual case, before each start of a service: a large file's values would take 25 times its size for a moment.
+  if (const auto file = json::read<Versioned>(*content); file && file->version == current) return {};
   auto document = json::read<json::Value>(*content);
   if (!document) return fault(Kind::parse, document.error().message());
 
-  const std::int64_t version = version_of(*document), current = std::int64_t(plan.steps.size()) + 1;
+  const std::int64_t version = version_of(*document);
   if (version == current) return {};
   if (version > current || version < 0)
     return fault(Kind::downgrade, fmt::format("Downgrade from version {} is not supported.", std::uint64_t(version)));
