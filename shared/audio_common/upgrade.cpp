@@ -35,7 +35,7 @@ std::expected<void, UpgradeError> upgrade_file(const UpgradePlan& plan) {
   if (!content && content.error() == std::errc::no_such_file_or_directory) return {};
   if (!content) return fault(Kind::open, content.error().message());
   const std::int64_t current = std::int64_t(plan.steps.size()) + 1;
-  // The usual case, before each start of a service: a large file's values would take 25 times its size for a moment.
+  // The usual case, before each start of a service: a large file's values would take several times its size.
   if (const auto file = json::read<Versioned>(*content); file && file->version == current) return {};
   auto document = json::read<json::Value>(*content);
   if (!document) return fault(Kind::parse, document.error().message());
