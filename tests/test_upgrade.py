@@ -13,10 +13,12 @@ SERVICES = 'cuecaster.service', 'trackvault.service', 'zoa-edge-api.service'
 
 
 def first_schedules(current):
-    schedules = {id: {'applyTo': schedule['applyTo'], 'entries': {
-        name: {'activityId': entry['activityIds'][0], 'events': entry['events']}
-        for name, entry in schedule['entries'].items()}} for id, schedule in current['schedulerConfig']['schedules'].items()}
-    return {'dateClassifications': {}, 'schedules': schedules}
+    def first(schedule):
+        return {'applyTo': schedule['applyTo'], 'entries': {
+            name: {'activityId': entry['activityIds'][0], 'events': entry['events']}
+            for name, entry in schedule['entries'].items()}}
+    schedules = current['schedulerConfig']['schedules']
+    return {'dateClassifications': {}, 'schedules': {id: first(schedule) for id, schedule in schedules.items()}}
 
 
 def first_content(current):
