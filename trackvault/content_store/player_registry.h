@@ -73,8 +73,8 @@ class PlayerRegistry {
   std::optional<NewContext> make_context(const Uuid& activity, const SchedulingReason& reason) const;
   void play_slot(PlayerEntry& player, const Uuid& trigger_id, const PlayTracklist& slot);
   void queue_tracks(PlayerEntry& player, const InsertRowsParams& rows, const std::optional<SchedulingReason>& reason);
-  // Wakes an idle player. One that plays leaves its item only when the item's context is gone, or when it is a web radio
-  // and something that stands before it can play.
+  // Wakes an idle player. One that plays leaves its item only when the item's context is gone, or when it is a web
+  // radio and something that stands before it can play.
   void look_again(PlayerEntry& player) const;
   static void leave_item(PlayerEntry& player);
   // Of the first context that has something to play now, and that context's id.
