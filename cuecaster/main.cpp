@@ -48,7 +48,8 @@ int main(int argc, char** argv) {
   if (upgrade) return audio_common::exit_status(cuecaster::engine::upgrade_configuration(configuration_file));
   if (report) {
     // Unlike fmt::print it doesn't throw when the reader has enough.
-    std::fputs(cuecaster::engine::server_report(configuration_file, cuecaster::engine::agenda_file).c_str(), stdout);
+    const std::string text = cuecaster::engine::server_report(configuration_file, cuecaster::engine::agenda_file);
+    std::fwrite(text.data(), 1, text.size(), stdout);
     return 0;
   }
   if (!test) {
