@@ -125,22 +125,39 @@ def seeks(name, count):
 
 
 def linked_late(name):
-    """The picture of a film whose sound has played without it misses nothing."""
+    """The picture of a film whose sound has played without it misses nothing, nor does a track that has data while an
+    application is about to link what it was shown."""
     class Sound(Player):
         def _add_track(self, pad):
             if pad.name == 'audio_0':
                 super()._add_track(pad)
 
-    _, properties = recordings_of(name)
-    with Player(**properties) as whole, Sound(**properties) as player:
-        whole.play()
+    class Patient(Player):
+        def _on_pad(self, *_):
+            pass
+
+    def link(source):
+        shown.set()
+        time.sleep(0.1)
+        for pad in source.srcpads:
+            whole._add_track(pad)
+
+    shown, (_, properties) = threading.Event(), recordings_of(name)
+    with Patient(**properties) as whole, Sound(**properties) as player:
+        whole.source.connect('no-more-pads', link)
+        whole.pipeline.set_state(Gst.State.READY)
+        for element in whole.source.children:
+            element.connect('no-more-pads', lambda _: shown.wait(20))  # a demuxer's data follow
+        whole.pipeline.set_state(Gst.State.PLAYING)
+        eventually(lambda: len(whole.tracks) == 2, 20)
+        whole.wait()
         player.play()
         Player._add_track(player, player.source.get_static_pad('video_0'))
         player.play()
         seen, stored_packets = ([(packet.digest, packet.time) for packet in played.tracks['video_0'].packets]
                                 for played in (player, whole))
         assert seen == stored_packets, (len(seen), len(stored_packets))
-        assert not (messages := player.messages()), messages
+        assert not (messages := player.messages() + whole.messages()), messages
 
 
 def applied(name, *kinds):

@@ -14,7 +14,9 @@ bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
                                recording_,
                                gst_util_group_id_next(),
                                [this] {
-                                 if (--pending_pads_ == 0) gst_element_no_more_pads(bin_.get());
+                                 if (--pending_pads_ > 0) return;
+                                 gst_element_no_more_pads(bin_.get());
+                                 all_announced_ = true;
                                },
                                [this] { return is_any_heard(); }};
   unsigned video_count = 0, audio_count = 0;
@@ -33,7 +35,7 @@ bool Playback::set_up(const std::function<void(GstPad*)>& serve_pad) {
 }
 
 bool Playback::is_any_heard() {
-  return pending_pads_ > 0 || std::ranges::any_of(tracks_, [](const auto& track) { return track->pad().is_heard(); });
+  return !all_announced_ || std::ranges::any_of(tracks_, [](const auto& track) { return track->pad().is_heard(); });
 }
 
 void Playback::start() {

@@ -33,6 +33,7 @@ class Playback : public std::enable_shared_from_this<Playback> {
   const std::shared_ptr<RecordingData> recording_;
   std::vector<std::shared_ptr<Track>> tracks_;
   std::atomic<int> pending_pads_ = 0;
+  std::atomic<bool> all_announced_ = false;  // and applications have linked those that they want
 
   guint32 last_seqnum_ = GST_SEQNUM_INVALID;  // one seek arrives on every pad
   bool last_result_ = false;
