@@ -1,6 +1,7 @@
-"""What test_gstreamer.py runs inside its site, over its recordings: gstreamer_checks.py NAME ARGUMENT..."""
+"""What test_gstreamer.py runs inside its site, over its recordings: gstreamer_checks.py NAME[,NAME...] ARGUMENT..."""
 
 import array
+import functools
 import json
 import pathlib
 import random
@@ -26,11 +27,11 @@ def utc(text):
 def road(name):
     """Every packet comes once, at its time."""
     recordings, properties = recordings_of(name)
-    stored_packets = {'audio_0': [], 'video_0': []}
+    stored_packets, probe_once = {'audio_0': [], 'video_0': []}, functools.cache(probe)  # a group holds copies
     for recording in recordings:
         for segment in recording['segments']:
             content = pathlib.Path(recording['folder'], segment['file']).read_bytes()[segment.get('header', 0):]
-            for kind, packets in probe(content).items():
+            for kind, packets in probe_once(content).items():
                 stored_packets[f'{kind}_0'] += [packet.digest for packet in packets]
     with Player(**properties) as player:
         tracks = player.play().tracks
@@ -85,7 +86,7 @@ def check_sought(pad, track, whole, start, stop, exact, lag):
         assert not exact or abs(packet.running - (packet.time - start)) <= MS, (where, packet)
 
 
-def seeks(name, count):
+def seeks(name, count=25):
     recordings, properties = recordings_of(name)
     with Player(**properties) as player:
         whole = {pad: track.packets for pad, track in player.play().tracks.items()}
@@ -104,7 +105,7 @@ def seeks(name, count):
     with Player(**properties) as player:
         player.pause()
         assert player.seek(offset + 1) is None
-        for _ in range(int(count)):
+        for _ in range(count):
             for on_top in range(chance.choice([1, 1, 2, 3])):
                 time.sleep(chance.random() * 0.01)
                 start, stop = sorted([some_time(), some_time()])
@@ -273,4 +274,5 @@ def changed_device():
 
 
 if __name__ == '__main__':
-    globals()[sys.argv[1]](*sys.argv[2:])
+    for check in sys.argv[1].split(','):
+        globals()[check](*sys.argv[2:])

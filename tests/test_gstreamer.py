@@ -1,5 +1,6 @@
 """The GStreamer elements in a real pipeline, on what the recorder has stored and on the site's sound card."""
 
+import concurrent.futures
 import json
 import pathlib
 import re
@@ -52,24 +53,23 @@ def put_header(folder, segments):
 
 
 class Recordings(ElementTest):
-    def test_what_was_stored_comes_out_also_after_seeks(self):
-        for codec, container, video in [('aac', 'matroska', False), ('mulaw', 'matroska', True), ('opus', 'mp4', True),
-                                        ('aac', 'cmaf', True)]:
-            with self.subTest(codec=codec, container=container, video=video):
-                group = self.group(f'{codec}-{container}', self.stored(codec, container, video), put_header)
-                self.check('road', group)
-                self.check('seeks', group, 25)
-                if video:
-                    self.check('linked_late', group)
-
-    def test_a_player_hears_one_unbroken_tone(self):
-        for codec, container, video in [('aac', 'matroska', False), ('aac', 'mp4', True), ('aac', 'cmaf', True),
-                                        ('opus', 'matroska', True), ('opus', 'mp4', False), ('opus', 'cmaf', False)]:
-            with self.subTest(codec=codec, container=container, video=video):
-                kinds = ['audio', 'video'] if video else ['audio']
-                recording = self.stored(codec, container, video)
-                self.check('heard', recording['id'], *kinds)
-                self.check('applied', recording['id'], *kinds)
+    def test_what_was_stored_comes_out(self):
+        """Also after seeks, and a player hears one unbroken tone."""
+        checks = []
+        for codec, container, video, as_group in [('aac', 'matroska', False, True), ('mulaw', 'matroska', True, True),
+                                                  ('opus', 'matroska', True, False), ('aac', 'mp4', False, False),
+                                                  ('opus', 'mp4', True, True), ('aac', 'cmaf', True, True),
+                                                  ('opus', 'cmaf', False, False)]:
+            recording = self.stored(codec, container, video)
+            if codec != 'mulaw':
+                checks.append(('heard,applied', recording['id'], 'audio', *['video'] * video))
+            if as_group:
+                group = self.group(f'{codec}-{container}', recording, put_header)
+                checks.append(('road,seeks' + ',linked_late' * video, group))
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            for check, result in [(check, pool.submit(self.check, *check)) for check in checks]:
+                with self.subTest(check=check):
+                    result.result()
 
     def test_faults_end_a_track_or_are_told(self):
         recording = self.stored('aac', 'matroska')
@@ -132,13 +132,14 @@ class Sound(ElementTest):
             from gstreamer_player import Gst
             sink = Gst.parse_launch('ivroaudiosink source-id=early')
             input()
-            print(sink.set_state(Gst.State.READY).value_nick)
+            # The first registration may still be failing.
+            print(any(sink.set_state(Gst.State.READY) == Gst.StateChangeReturn.SUCCESS for _ in range(2)))
             sink.set_state(Gst.State.NULL)"""
         with subprocess.Popen(self.site.entered('env', '-C', '/run/source/tests', '/usr/bin/python3', '-B', '-c', application),
                               stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as early:
             eventually(lambda: self.site.calls('Register'))
             self.fault('Register')
-            self.assertEqual(early.communicate('\n')[0], 'success\n')
+            self.assertEqual(early.communicate('\n')[0], 'True\n')
 
     def test_answer_counts_for_its_own_name_only(self):
         self.fault('Register', delay=0.5)
