@@ -16,8 +16,8 @@ GstEvent* with_seqnum(GstEvent* event, guint32 seqnum);
 class GhostPad {
  public:
   // `group` is the same for all of the bin's pads: a player waits until each has a stream of that group.
-  // `on_ready` is called when it has been added to the bin, which is when it first has a target. It may refuse
-  // its data as not linked, for as long as `is_any_heard`.
+  // `on_ready` is called when it has been added to the bin, which is when it first has a target. Data that nobody
+  // takes are no error for as long as `is_any_heard`.
   GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
            std::function<void()> on_ready, std::function<bool()> is_any_heard);
   GhostPad(const GhostPad&) = delete;
