@@ -203,8 +203,7 @@ Task<ApiResult> dispatch(CuecasterContext& context, ApiRequest request) {
   Outcome outcome = std::visit(Requests(context), request);
   if (!outcome) co_return std::unexpected(std::move(outcome.error()));
   if (auto* reply = std::get_if<json::Value>(&*outcome)) co_return std::move(*reply);
-  auto applying = apply_configuration(context, std::move(std::get<ConfigurationChange>(*outcome)));
-  const auto applied = co_await std::move(applying);
+  const auto applied = co_await apply_configuration(context, std::move(std::get<ConfigurationChange>(*outcome)));
   if (!applied) co_return std::unexpected(applied.error());
   co_return status("ok");
 }

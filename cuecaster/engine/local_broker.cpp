@@ -31,8 +31,7 @@ Task<> LocalBroker::run() {
   std::vector<Task<>> tasks;
   tasks.push_back(client_.run());
   tasks.push_back(exchange());
-  auto running = audio_common::race(std::move(tasks));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(tasks));
 }
 
 Task<> LocalBroker::exchange() {
@@ -47,8 +46,7 @@ Task<> LocalBroker::exchange() {
   std::vector<Task<>> loops;
   loops.push_back(send_notifications());
   loops.push_back(receive_messages());
-  auto running = audio_common::race(std::move(loops));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(loops));
 }
 
 Task<> LocalBroker::send_notifications() {

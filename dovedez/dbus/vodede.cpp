@@ -87,10 +87,9 @@ class Bridge {
     co_await delete_ports();
     for (const Button button : port_list) {
       const ButtonRow& row = row_of(button);
-      auto call = connection_.call(create_port, row.port_index, true, false, false, false, true, true, row.port_name,
-                                   "Button", "externalio", 0, 2, "dbus", "bus_name", connection_.unique_name(), "dbus",
-                                   "object_path", monitor_.interface().path);
-      const auto created = co_await std::move(call);
+      const auto created = co_await connection_.call(
+          create_port, row.port_index, true, false, false, false, true, true, row.port_name, "Button", "externalio", 0,
+          2, "dbus", "bus_name", connection_.unique_name(), "dbus", "object_path", monitor_.interface().path);
       if (!created) log::error(log_target, "Could not create volume controller port: {}", created.error().text());
     }
   }

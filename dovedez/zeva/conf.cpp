@@ -58,8 +58,7 @@ Task<> follow(FolderWatch watch, Channel<DeviceLock>& changes) {
     log::error(log_target, "Some other path! {}", name);
   };
   for (;;) {
-    auto next = watch.next("conf.json", other_file);
-    const auto seen = co_await std::move(next);
+    const auto seen = co_await watch.next("conf.json", other_file);
     if (seen == FolderWatch::Seen::watch_ended) break;
     if (const auto lock = ZevaUserConf::load()) co_await changes.send(*lock);
   }

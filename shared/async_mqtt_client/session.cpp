@@ -54,8 +54,7 @@ Task<> Session::run() {
 }
 
 Task<std::string> Session::connect() {
-  auto opening = options_.connector();
-  auto stream = co_await std::move(opening);
+  auto stream = co_await options_.connector();
   if (!stream) co_return stream.error();
   if (ending_ == Ending::done) co_return "";
 
@@ -72,8 +71,7 @@ Task<std::string> Session::connect() {
   loops.push_back(read(connection));
   loops.push_back(write(connection));
   loops.push_back(ping(connection));
-  auto running = audio_common::race(std::move(loops));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(loops));
   co_return connection.failure;
 }
 

@@ -3,8 +3,13 @@
 // and `Inbox::offer`, which any thread may call.
 //
 // A cancelled task gets boost::system::system_error (operation_aborted) at its next co_await and
-// unwinds. GCC 12 miscompiles some temporaries in co_await expressions: name a value on a line of
-// its own before awaiting with it.
+// unwinds.
+//
+// Within a co_await expression GCC 12 destroys three kinds of temporaries once too often, where they
+// hold anything that has a destructor: a struct without constructors that is made there, a lambda
+// that captures by value, and a choice between objects, `a ? f() : T()`. Such a value gets a name on
+// the line before. Calls, their results, moves, constructors and lambdas that capture by reference
+// are safe.
 #pragma once
 
 #include <boost/asio/any_io_executor.hpp>

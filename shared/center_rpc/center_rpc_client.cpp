@@ -60,8 +60,7 @@ Task<CenterRpcClient::Reply> CenterRpcClient::request(std::shared_ptr<Shared> sh
   std::vector<Task<>> either;
   either.push_back(answered(pending));
   either.push_back(shared->clock.sleep(patience));
-  auto first = audio_common::race(std::move(either));
-  co_await std::move(first);
+  co_await audio_common::race(std::move(either));
   if (!pending->reply) co_return std::unexpected("deadline has elapsed");
   co_return std::move(*pending->reply);
 }

@@ -57,8 +57,7 @@ Task<> RpcTransport::run_loops(std::shared_ptr<RpcTransport> self) {
   std::vector<Task<>> loops;
   loops.push_back(self->read());
   loops.push_back(self->write());
-  auto running = audio_common::race(std::move(loops));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(loops));
 }
 
 void RpcTransport::fail(RpcError error) {

@@ -51,8 +51,7 @@ std::optional<ApiCall> reverse_of(const ApiCall& call, const Database& database)
 
 Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
   if (std::holds_alternative<MigrateToExternal>(call)) {
-    auto migration = track_storage_->migrate_to_external();
-    co_return co_await std::move(migration);
+    co_return co_await track_storage_->migrate_to_external();
   }
   // Trigger actions go before their library, and a crash in between would bring them back for good. But a full disk is
   // for the library's removal to report: that one makes room.
@@ -61,8 +60,7 @@ Task<Result<void>> Trackvault::execute_api_call(ApiCall call) {
   std::optional<ApiCall> reverse = reverse_of(call, db_.database);
   const auto done = carry_out(std::move(call));
   if (!done || !(must_be_saved || is_saved_if_possible)) co_return done;
-  auto saving = track_storage_->save_database();
-  const auto saved = co_await std::move(saving);
+  const auto saved = co_await track_storage_->save_database();
   if (!saved && reverse) (void)carry_out(std::move(*reverse));
   co_return must_be_saved ? saved : done;
 }

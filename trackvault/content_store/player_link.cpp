@@ -30,8 +30,7 @@ std::expected<void, std::string> PlayerLink::listen(const std::string& path) {
 Task<> PlayerLink::run() {
   for (;;) {
     boost::system::error_code failed;
-    auto accepting = listener_.async_accept(asio::redirect_error(asio::use_awaitable, failed));
-    auto accepted = co_await std::move(accepting);
+    auto accepted = co_await listener_.async_accept(asio::redirect_error(asio::use_awaitable, failed));
     if (!failed) {
       log::info(log_target, "Player connected");
       connections_.spawn(serve_connection(std::move(accepted)));
@@ -49,8 +48,7 @@ Task<> PlayerLink::serve_connection(audio_common::Stream stream) {
   std::vector<Task<>> loops;
   loops.push_back(link->run());
   loops.push_back(serve_requests(link));
-  auto ended = audio_common::race(std::move(loops));
-  co_await std::move(ended);
+  co_await audio_common::race(std::move(loops));
   if (link->end()->kind == rpc::RpcError::Kind::RecvNone) {
     log::info(log_target, "RPC channel shut down, likely due to shutdown.");
   } else {

@@ -124,8 +124,7 @@ void SeparateProcessPlayers::settle_soon() {
 Task<> SeparateProcessPlayers::settle() {
   co_await audio_common::asio::post(audio_common::asio::use_awaitable);  // what is asked for in one step goes together
   while (!std::ranges::all_of(std::views::values(units_), &Unit::is_settled)) {
-    auto settling = settle_once();
-    if (co_await std::move(settling)) continue;
+    if (co_await settle_once()) continue;
     const auto pause = std::exchange(pause_, std::min(pause_ * 2, 64s));
     co_await clock_.wait_until(clock_.steady() + pause, changed_);
   }
@@ -140,7 +139,7 @@ Task<bool> SeparateProcessPlayers::settle_once() {
     if (unit.is_settled()) continue;
     changes.push_back({id, unit.is_wanted && !unit.unregister_time, std::exchange(unit.unregister_time, {})});
   }
-  auto changing = audio_common::blocking([&changes] {
+  co_await audio_common::blocking([&changes] {
     std::atomic<std::size_t> next = 0;
     const auto call = [&] {
       for (std::size_t i = next++; i < changes.size(); i = next++) changes[i].carry_out();
@@ -148,7 +147,6 @@ Task<bool> SeparateProcessPlayers::settle_once() {
     std::vector<std::jthread> threads;
     while (threads.size() < std::min(changes.size(), most_threads)) threads.emplace_back(call);
   });
-  co_await std::move(changing);
   for (const Change& change : changes) {
     Unit& unit = units_.at(change.id);
     if (change.is_done) unit.is_running = change.starts;
@@ -159,8 +157,7 @@ Task<bool> SeparateProcessPlayers::settle_once() {
 }
 
 Task<> SeparateProcessPlayers::wait(std::chrono::seconds at_most) {
-  auto first = audio_common::race(tasks_.wait(), clock_.sleep(at_most));
-  co_await std::move(first);
+  co_await audio_common::race(tasks_.wait(), clock_.sleep(at_most));
 }
 
 Task<> SeparateProcessPlayers::stop_all() {

@@ -104,11 +104,9 @@ class Service {
 
  private:
   Task<> make_store() {
-    auto loading = audio_common::blocking([] { return storage::subsystems::database::load(database_path); });
-    auto content = co_await std::move(loading);
+    auto content = co_await audio_common::blocking([] { return storage::subsystems::database::load(database_path); });
     log::info(log_target, "Initializing external MQTT.");
-    auto connecting = postwire::PostWireClient::create(external_events_);
-    auto external_link = co_await std::move(connecting);
+    auto external_link = co_await postwire::PostWireClient::create(external_events_);
     need(external_link);
     create_folder(static_web_content);
 
@@ -178,8 +176,7 @@ Task<> run_until_stopped(StoreOptions options) {
   std::vector<Task<>> either;
   either.push_back(service.run());
   either.push_back(shutdown.wait());
-  auto first = audio_common::race(std::move(either));
-  co_await std::move(first);
+  co_await audio_common::race(std::move(either));
   co_await service.stop();
 }
 

@@ -51,21 +51,17 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, htt
   const auto* ready = std::get_if<upload_dir::Ready>(&upload);
   if (!ready) co_return std::unexpected(refusal(upload));
   ReservedFolder folder(*this, ready->path, bytes);
-  auto creating = folder.create();
-  if (const auto error = co_await std::move(creating)) {
+  if (const auto error = co_await folder.create()) {
     co_return std::unexpected(io_error(fmt::format("Failed to create directory {}{}", folder.path(), error.message())));
   }
 
-  auto downloading = audio_common::before(caller.left(), download_missing(content, *tag, folder.path()));
-  auto ended = co_await std::move(downloading);
+  auto ended = co_await audio_common::before(caller.left(), download_missing(content, *tag, folder.path()));
   if (!ended) co_return give_up();
   if (!*ended) co_return std::unexpected(ended->error());
   NewFiles& files = **ended;
   {
-    auto locking = files_.lock();
-    const auto lock = co_await std::move(locking);
-    auto storing = store_files(files, Original::taken);
-    co_await std::move(storing);
+    const auto lock = co_await files_.lock();
+    co_await store_files(files, Original::taken);
     const auto applied = caller.has_left() ? give_up() : apply(content, files);
     if (!applied) {
       for (const NewFile& file : files) {
@@ -74,8 +70,7 @@ Task<Result<void>> DeviceStorage::sync_center_content(CenterContent content, htt
       co_return applied;
     }
   }
-  auto saving = save_database();
-  const auto saved = co_await std::move(saving);
+  const auto saved = co_await save_database();
   if (!saved) take_back(content, files);
   co_return saved;
 }
@@ -95,8 +90,7 @@ Task<Result<DeviceStorage::NewFiles>> DeviceStorage::download_missing(const Cent
     if (!store_.db().database.allow_api_calls_over_external_mqtt()) {
       log::warn(log_target, "The center's answers won't arrive: allow_api_calls_over_external_mqtt is set to false.");
     }
-    auto downloading = download_tracks(store_, std::move(missing), tag, folder, clock_);
-    auto downloaded = co_await std::move(downloading);
+    auto downloaded = co_await download_tracks(store_, std::move(missing), tag, folder, clock_);
     if (!downloaded) co_return std::unexpected(downloaded.error());
     for (DownloadedTrack& track : *downloaded) {
       files.push_back({.path = std::move(track.path), .track = std::move(track.track), .id = track.id});

@@ -83,8 +83,7 @@ std::expected<void, std::error_code> append(int file, const std::string& folder,
 Task<std::expected<std::string, DownloadError>> download_file(http::Client& client, const http::Outbound& request,
                                                               const std::string& folder, const std::string& extension,
                                                               const std::string& database) {
-  auto opening = client.open(request);
-  const auto download = co_await std::move(opening);
+  const auto download = co_await client.open(request);
   if (!download) {
     co_return std::unexpected(DownloadError{Kind::retryable, "Failed sending HTTP request: " + download.error().text});
   }
@@ -92,8 +91,7 @@ Task<std::expected<std::string, DownloadError>> download_file(http::Client& clie
   if (status == 403) co_return std::unexpected(DownloadError{Kind::forbidden, ""});
   if (status == 404) co_return std::unexpected(DownloadError{Kind::not_found, "File not found"});
   if (!(*download)->is_success()) {
-    auto reading = (*download)->read();
-    const auto text = co_await std::move(reading);
+    const auto text = co_await (*download)->read();
     co_return std::unexpected(DownloadError{
         Kind::retryable, fmt::format("{}, Status: {}", text ? text->substr(0, 1000) : "Unknown error", status)});
   }
@@ -105,15 +103,13 @@ Task<std::expected<std::string, DownloadError>> download_file(http::Client& clie
     co_return std::unexpected(DownloadError{Kind::fatal, "Failed to create file: " + error.message()});
   }
   for (;;) {
-    auto reading = (*download)->read();
-    const auto chunk = co_await std::move(reading);
+    const auto chunk = co_await (*download)->read();
     if (chunk && chunk->empty()) co_return path;
     std::optional<DownloadError> failure;
     if (!chunk) {
       failure = {Kind::retryable, "Error reading chunks: " + chunk.error().text};
     } else {
-      auto writing = blocking([&] { return append(file.get(), folder, database, *chunk); });
-      const auto written = co_await std::move(writing);
+      const auto written = co_await blocking([&] { return append(file.get(), folder, database, *chunk); });
       if (!written) failure = {Kind::fatal, "Failed to write to file: " + written.error().message()};
     }
     if (!failure) continue;
@@ -149,20 +145,17 @@ class TrackDownloads {
     // Rounds that bring nothing: addresses that the center leaves out, or that their server refuses.
     RetryLadder idle_rounds(clock_);
     while (!outstanding_.empty()) {
-      auto asking = ask_for_addresses();
-      const auto addresses = co_await std::move(asking);
+      const auto addresses = co_await ask_for_addresses();
       if (!addresses) co_return std::unexpected(addresses.error());
 
       const std::size_t before = outstanding_.size();
-      auto fetching = fetch(*addresses);
-      const auto fetched = co_await std::move(fetching);
+      const auto fetched = co_await fetch(*addresses);
       if (!fetched) co_return fetched;
       if (outstanding_.size() < before) {
         idle_rounds.reset();
         continue;
       }
-      auto waiting = idle_rounds.wait();
-      if (!co_await std::move(waiting)) {
+      if (!co_await idle_rounds.wait()) {
         co_return log_and_fail("Failed to retrieve track URLs. Maximum number of retries reached.");
       }
     }
@@ -180,12 +173,10 @@ class TrackDownloads {
     for (;;) {
       auto* center = store_.center_rpc_client();
       if (!center) co_return log_and_fail("Center RPC client has not been created yet.");
-      auto asking = center->call<GetTrackUrlsReturn>(method);
-      auto addresses = co_await std::move(asking);
+      auto addresses = co_await center->call<GetTrackUrlsReturn>(method);
       if (addresses) co_return std::move(*addresses);
       log::warn(log_target, "Failed to retrieve track URLs: {}", addresses.error());
-      auto waiting = ladder.wait();
-      if (!co_await std::move(waiting)) {
+      if (!co_await ladder.wait()) {
         co_return log_and_fail("Failed to retrieve track URLs. Maximum number of retries reached.");
       }
     }
@@ -202,8 +193,7 @@ class TrackDownloads {
       if (!url) co_return log_and_fail(fmt::format("Invalid track url: {}", name(url.error())));
       request_.url = url->text();
 
-      auto fetching = fetch_file(file_extension(track->second.filename));
-      auto path = co_await std::move(fetching);
+      auto path = co_await fetch_file(file_extension(track->second.filename));
       if (!path && path.error().kind == Kind::forbidden) co_return Result<void>();
       if (!path) co_return log_and_fail(path.error().text);
       downloaded.push_back({std::move(*path), id, std::move(track->second)});
@@ -215,12 +205,10 @@ class TrackDownloads {
   Task<std::expected<std::string, DownloadError>> fetch_file(std::string extension) {
     RetryLadder ladder(clock_);
     for (;;) {
-      auto downloading = download_file(client_, request_, folder_, extension, store_.db().file_path());
-      auto path = co_await std::move(downloading);
+      auto path = co_await download_file(client_, request_, folder_, extension, store_.db().file_path());
       if (path || path.error().kind != Kind::retryable) co_return path;
       log::warn(log_target, "Failed to download track. Retrying. Error: {}", path.error().text);
-      auto waiting = ladder.wait();
-      if (!co_await std::move(waiting)) {
+      if (!co_await ladder.wait()) {
         co_return std::unexpected(
             DownloadError{Kind::fatal, "Failed to download track. Max number of retries reached."});
       }
@@ -302,17 +290,16 @@ Task<Result<std::vector<DownloadedTrack>>> download_tracks(StoreAccess& store, s
                                                            audio_common::Clock& clock) {
   const auto executor = co_await audio_common::asio::this_coro::executor;
   TrackDownloads downloads(executor, store, tracks, folder, clock);
-  auto running = downloads.run();
-  const auto done = co_await std::move(running);
+  const auto done = co_await downloads.run();
   if (!done) co_return std::unexpected(done.error());
 
-  auto reading = blocking([&] {
+  const auto error = co_await blocking([&] {
     for (DownloadedTrack& track : downloads.downloaded) {
       if (const auto error = complete(track, tag)) return error;
     }
     return std::error_code();
   });
-  if (const auto error = co_await std::move(reading)) {
+  if (error) {
     co_return log_and_fail("Failed to join index task: " + error.message());
   }
   co_return std::move(downloads.downloaded);

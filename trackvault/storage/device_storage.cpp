@@ -40,8 +40,7 @@ Task<> DeviceStorage::open() {
   for (const auto& [id, track] : store_.db().database.tracks()) {
     track_states_.emplace_hint(track_states_.end(), id, TrackStatus{.available = false});
   }
-  auto reading = blocking([this] { return read_settings_file(paths_.settings); });
-  location_ = co_await std::move(reading);
+  location_ = co_await blocking([this] { return read_settings_file(paths_.settings); });
   if (location_ == StorageLocation::Undecided) {
     // Nothing is stored before the decision: where there are files, the settings were lost, not the music.
     auto looking = blocking([this, names = store_.db().database.track_file_names()] {
@@ -50,8 +49,7 @@ Task<> DeviceStorage::open() {
     if (co_await std::move(looking)) location_ = StorageLocation::Internal;
   }
   if (location_ != StorageLocation::Internal) co_return;
-  auto cleaning = clean_up(paths_.internal_dir);
-  co_await std::move(cleaning);
+  co_await clean_up(paths_.internal_dir);
   index_wanted_ = true;
 }
 
@@ -62,8 +60,7 @@ Task<> DeviceStorage::run() {
   activities.push_back(delete_unneeded_files());
   activities.push_back(carry_out_migrations());
   activities.push_back(write_status_file());
-  auto running = audio_common::race(std::move(activities));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(activities));
 }
 
 Task<> DeviceStorage::clean_up(const std::string& root) {
@@ -136,16 +133,13 @@ Task<> DeviceStorage::on_card_present(std::string path) {
 
   // Said again of a card in use, it must not cost the uploads that are under way.
   if (card_dir_ != path) {
-    auto preparing = blocking([&] {
+    co_await blocking([&] {
       if (is_first) (void)write_settings_file(paths_.settings, StorageLocation::External);
       let_group_write(path + "/tracks");
     });
-    co_await std::move(preparing);
-    auto locking = files_.lock();
-    const auto lock = co_await std::move(locking);
+    const auto lock = co_await files_.lock();
     if (location_ == StorageLocation::External) {
-      auto cleaning = clean_up(path);
-      co_await std::move(cleaning);
+      co_await clean_up(path);
     }
     card_dir_ = path;
   }
@@ -157,8 +151,7 @@ Task<> DeviceStorage::on_card_present(std::string path) {
   }
   store_.restart_scheduled_states();
   if (!is_in_use) co_return;
-  auto removing = remove_copied_files(path);  // what a migration left behind
-  co_await std::move(removing);
+  co_await remove_copied_files(path);  // what a migration left behind
 }
 
 void DeviceStorage::on_card_absent() {
@@ -173,8 +166,7 @@ void DeviceStorage::on_card_absent() {
 
 Task<> DeviceStorage::delete_files() {
   is_deleted_ = true;
-  auto locking = files_.lock();
-  const auto lock = co_await std::move(locking);
+  const auto lock = co_await files_.lock();
   auto removing = blocking([this, card = card_dir_] {
     std::error_code ignored;
     fs::remove(paths_.settings, ignored);

@@ -43,8 +43,7 @@ Task<> MemoryCard::run() {
   std::vector<Task<>> both;
   both.push_back(follow_events());
   both.push_back(follow_states());
-  auto running = audio_common::race(std::move(both));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(both));
 }
 
 Task<> MemoryCard::follow_events() {
@@ -78,19 +77,16 @@ Task<> MemoryCard::set_up() {
   call.arguments.emplace_back(false);
   co_await clock_.sleep(1s);
   for (;;) {
-    auto calling = audio_common::blocking([&call] { return audio_common::call_system_bus_for_text(call); });
-    auto path = co_await std::move(calling);
+    auto path = co_await audio_common::blocking([&call] { return audio_common::call_system_bus_for_text(call); });
     if (path) {
-      auto taking = owner_.on_present(std::move(*path));
-      co_return co_await std::move(taking);
+      co_return co_await owner_.on_present(std::move(*path));
     }
     log::error(log_target, "could not create_area: {}. Next attempt in {} s.", path.error().text,
                ladder.next().count());
     std::vector<Task<>> either;
     either.push_back([](http::RetryLadder& ladder) -> Task<> { co_await ladder.wait(); }(ladder));
     either.push_back(next_state());
-    auto waiting = audio_common::race(std::move(either));
-    if (co_await std::move(waiting) == 1) co_return;
+    if (co_await audio_common::race(std::move(either)) == 1) co_return;
   }
 }
 
@@ -98,8 +94,7 @@ Task<> MemoryCard::release() {
   owner_.on_absent();
   co_await clock_.sleep(5s);
   const BusCall call = storage_call("ReleaseStorage");
-  auto calling = audio_common::blocking([&call] { return audio_common::call_system_bus(call); });
-  const auto released = co_await std::move(calling);
+  const auto released = co_await audio_common::blocking([&call] { return audio_common::call_system_bus(call); });
   if (!released) log::error(log_target, "{}", released.error().text);
 }
 

@@ -77,8 +77,7 @@ Task<Result<void>> DeviceStorage::migrate_to_external() {
 Task<> DeviceStorage::carry_out_migrations() {
   for (;;) {
     while (!migration_) co_await work_came_.wait();
-    auto migrating = migrate();
-    auto migrated = co_await std::move(migrating);
+    auto migrated = co_await migrate();
     copied_.clear();
     *migration_ = std::move(migrated);
     migration_.reset();
@@ -89,8 +88,7 @@ Task<> DeviceStorage::carry_out_migrations() {
 Task<Result<void>> DeviceStorage::migrate() {
   if (!card_dir_) co_return std::unexpected(io_error("could not copy files to external storage, it is gone."));
   const std::string card = *card_dir_;
-  auto copying = copy_to_card(card);
-  const auto copied = co_await std::move(copying);
+  const auto copied = co_await copy_to_card(card);
   if (!copied) {
     co_return std::unexpected(io_error("could not copy files to external storage, error message: " + copied.error()));
   }
@@ -98,8 +96,7 @@ Task<Result<void>> DeviceStorage::migrate() {
   if (!card_dir_) on_card_absent();  // pulled in the last moment
   index_wanted_ = true;
   work_came_.notify_all();
-  auto removing = remove_copied_files(card);
-  co_await std::move(removing);
+  co_await remove_copied_files(card);
   co_return Result<void>();
 }
 
@@ -113,19 +110,14 @@ Task<std::expected<void, std::string>> DeviceStorage::copy_to_card(const std::st
   const std::unexpected<std::string> gone("the card is gone");
   std::set<std::string> left_behind;
   const auto copy_rest = [&](bool is_switching) -> Task<Copied> {
-    auto listing = blocking([&] { return files_to_move(internal); });
-    const auto files = co_await std::move(listing);
+    const auto files = co_await blocking([&] { return files_to_move(internal); });
     if (!files) co_return std::unexpected(files.error());
     for (const std::string& file : *files) {
       if (copied_.contains(file) || left_behind.contains(file)) continue;
       audio_common::Mutex::Guard lock;
-      if (!is_switching) {
-        auto locking = files_.lock();
-        lock = co_await std::move(locking);
-      }
+      if (!is_switching) lock = co_await files_.lock();
       if (is_gone()) co_return gone;
-      auto copying = blocking([&] { return copy_between(internal, card, file); });
-      const auto is_copied = co_await std::move(copying);
+      const auto is_copied = co_await blocking([&] { return copy_between(internal, card, file); });
       if (is_copied) {
         if (*is_copied) copied_.insert(file);
         continue;
@@ -137,20 +129,17 @@ Task<std::expected<void, std::string>> DeviceStorage::copy_to_card(const std::st
     }
     co_return Copied();
   };
-  auto copying = copy_rest(false);
-  if (const auto copied = co_await std::move(copying); !copied) co_return copied;
+  if (const auto copied = co_await copy_rest(false); !copied) co_return copied;
 
-  auto locking = files_.lock();
-  const auto lock = co_await std::move(locking);
-  auto copying_rest = copy_rest(true);
-  if (const auto copied = co_await std::move(copying_rest); !copied) co_return copied;
+  const auto lock = co_await files_.lock();
+  if (const auto copied = co_await copy_rest(true); !copied) co_return copied;
   if (is_gone()) co_return gone;
-  auto deciding = blocking([&] {
+  const auto error = co_await blocking([&] {
     if (const auto error = sync_folders(card, copied_)) return error;
     const auto written = write_settings_file(paths_.settings, StorageLocation::External);
     return written ? std::error_code() : written.error();
   });
-  if (const auto error = co_await std::move(deciding)) co_return std::unexpected(error.message());
+  if (error) co_return std::unexpected(error.message());
   location_ = StorageLocation::External;
   co_return Copied();
 }
@@ -159,8 +148,7 @@ Task<std::expected<void, std::string>> DeviceStorage::copy_to_card(const std::st
 // What is left after a power cut goes when the card comes the next time.
 Task<> DeviceStorage::remove_copied_files(const std::string& card) {
   if (store_.db().has_set_aside_file()) co_return;
-  auto locking = files_.lock();
-  const auto lock = co_await std::move(locking);
+  const auto lock = co_await files_.lock();
   auto removing = blocking([this, &card, names = store_.db().database.track_file_names()] {
     const std::string& internal = paths_.internal_dir;
     const auto files = files_below(internal, {"tracks"});

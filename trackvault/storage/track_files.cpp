@@ -22,12 +22,11 @@ constexpr std::size_t files_at_once = 50;  // each time the whole database is wr
 
 Task<> DeviceStorage::store_files(NewFiles& files, Original original) {
   const auto root = current_root();
-  auto storing = blocking([&] {
+  co_await blocking([&] {
     for (NewFile& file : files) {
       if (!file.error && root) file.error = store_file(*root, file.path, file.track, original, store_.db().file_path());
     }
   });
-  co_await std::move(storing);
   if (root && current_root() == root) co_return;
   for (NewFile& file : files) file.error = std::make_error_code(std::errc::no_such_device);
 }
@@ -69,7 +68,7 @@ void DeviceStorage::tracks_came(const std::vector<TrackId>& ids, Changes changes
 }
 
 Task<Result<std::vector<UploadedTrack>>> DeviceStorage::add_tracks(std::vector<UploadedFile> files) {
-  auto reading = blocking([&files] {
+  NewFiles new_files = co_await blocking([&files] {
     NewFiles new_files;
     for (const UploadedFile& file : files) {
       auto track = read_track_info(file.path, file.tag);
@@ -80,17 +79,13 @@ Task<Result<std::vector<UploadedTrack>>> DeviceStorage::add_tracks(std::vector<U
     }
     return new_files;
   });
-  NewFiles new_files = co_await std::move(reading);
   {
-    auto locking = files_.lock();
-    const auto lock = co_await std::move(locking);
-    auto storing = store_files(new_files, Original::taken);
-    co_await std::move(storing);
+    const auto lock = co_await files_.lock();
+    co_await store_files(new_files, Original::taken);
     add_to_database(new_files);
   }
   // A crash must find the database naming what was confirmed, or the next start deletes it as unknown.
-  auto saving = save_database();
-  const auto saved = co_await std::move(saving);
+  const auto saved = co_await save_database();
   if (!saved) {
     store_.content_changed(take_back(new_files));
     co_return std::unexpected(saved.error());
@@ -118,11 +113,9 @@ Task<> DeviceStorage::index_files() {
     index_wanted_ = false;
     const auto root = current_root();
     if (!root) continue;
-    auto finding = find_track_files(*root);
-    co_await std::move(finding);
+    co_await find_track_files(*root);
 
-    auto listing = blocking([&root] { return find_preload_files(*root); });
-    const std::vector<std::string> paths = co_await std::move(listing);
+    const std::vector<std::string> paths = co_await blocking([&root] { return find_preload_files(*root); });
     for (std::size_t begin = 0; begin < paths.size(); begin += files_at_once) {
       const std::size_t end = std::min(begin + files_at_once, paths.size());
       auto taking = take_in({paths.begin() + begin, paths.begin() + end}, *root);
@@ -133,8 +126,7 @@ Task<> DeviceStorage::index_files() {
 
 Task<> DeviceStorage::find_track_files(const std::string& root) {
   const unsigned cards_pulled = cards_pulled_;  // what was on one card isn't on the next
-  auto listing = blocking([&root] { return stored_file_names(root); });
-  const auto stored = co_await std::move(listing);
+  const auto stored = co_await blocking([&root] { return stored_file_names(root); });
   std::vector<TrackId> found;
   for (const auto& [id, name] : store_.db().database.track_file_names_by_id()) {
     if (name && stored.contains(*name)) found.push_back(id);
@@ -145,7 +137,7 @@ Task<> DeviceStorage::find_track_files(const std::string& root) {
 
 // False when the rest has to wait for the next indexing.
 Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::string& root) {
-  auto reading = blocking([&paths] {
+  NewFiles files = co_await blocking([&paths] {
     NewFiles files;
     for (std::string& path : paths) {
       auto track = read_track_info(path);
@@ -154,10 +146,8 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
     }
     return files;
   });
-  NewFiles files = co_await std::move(reading);
   while (!files.empty()) {
-    auto taking = take_in_what_fits(files, root);
-    if (!co_await std::move(taking)) co_return false;
+    if (!co_await take_in_what_fits(files, root)) co_return false;
   }
   co_return true;
 }
@@ -165,25 +155,21 @@ Task<bool> DeviceStorage::take_in(std::vector<std::string> paths, const std::str
 // Leaves those that may fit now. The originals stay until the database that names the stored files is on disk.
 Task<bool> DeviceStorage::take_in_what_fits(NewFiles& files, const std::string& root) {
   {
-    auto locking = files_.lock();
-    const auto lock = co_await std::move(locking);
+    const auto lock = co_await files_.lock();
     if (current_root() != root) co_return false;
-    auto storing = store_files(files, Original::kept);
-    co_await std::move(storing);
+    co_await store_files(files, Original::kept);
     add_to_database(files);
   }
-  auto saving = save_database();
-  const auto saved = co_await std::move(saving);
+  const auto saved = co_await save_database();
   if (!saved) co_return false;
 
-  auto removing = blocking([&files] {
+  co_await blocking([&files] {
     for (const NewFile& file : files) {
       std::error_code error;
       if (!file.error) fs::remove(file.path, error);
       if (error) log::warn(log_target, "Could not remove {}: {}", file.path, error.message());
     }
   });
-  co_await std::move(removing);
 
   // Where files can't be linked they are copied, and each original that went has made room for another.
   const bool made_room = std::erase_if(files, [](const NewFile& file) { return !file.error; }) > 0;
@@ -234,8 +220,7 @@ Task<> DeviceStorage::delete_unneeded_files() {
   for (;;) {
     while (unneeded_files_.empty()) co_await work_came_.wait();
     const base::Snapshot revision = store_.db().database.revision();
-    auto saving = save_database();
-    const auto saved = co_await std::move(saving);
+    const auto saved = co_await save_database();
     const auto still_waits = [revision](const auto& file) { return file.second <= revision; };
     if (saved) {
       co_await delete_files_unneeded_at(revision);
@@ -246,8 +231,7 @@ Task<> DeviceStorage::delete_unneeded_files() {
 }
 
 Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
-  auto locking = files_.lock();
-  const auto lock = co_await std::move(locking);
+  const auto lock = co_await files_.lock();
   std::vector<std::string> names;
   std::erase_if(unneeded_files_, [&](const auto& file) {
     if (file.second > revision) return false;
@@ -263,7 +247,7 @@ Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
   }
   std::vector<std::string> roots{*root};
   if (migration_ && card_dir_) roots.push_back(*card_dir_);  // it may have them, too
-  auto deleting = blocking([&] {
+  co_await blocking([&] {
     for (const std::string& root : roots) {
       for (const std::string& name : names) {
         std::error_code error;
@@ -272,7 +256,6 @@ Task<> DeviceStorage::delete_files_unneeded_at(base::Snapshot revision) {
       }
     }
   });
-  co_await std::move(deleting);
   for (const std::string& name : names) copied_.erase(track_file(name));
 }
 

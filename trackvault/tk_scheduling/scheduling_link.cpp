@@ -104,8 +104,7 @@ Task<> run(Trackvault& store, std::string site_settings_file, async_mqtt_client:
   either.push_back(client.run());
   either.push_back(publish_capabilities(client, *offer, topics + "capabilities"));
   either.push_back(receive_messages(client, store, topics));
-  auto first = audio_common::race(std::move(either));
-  const std::size_t ended = co_await std::move(first);
+  const std::size_t ended = co_await audio_common::race(std::move(either));
   if (ended == 0) co_await store.on_site_deleted();
 }
 

@@ -26,8 +26,7 @@ Task<Result<>> saved(Database::Change change) {
 }
 
 Task<Result<Installation>> prepare(Context& context, const Uuid& id, const std::string& url) {
-  auto downloading = download_center_schedule(context, url);
-  const auto document = co_await std::move(downloading);
+  const auto document = co_await download_center_schedule(context, url);
   if (!document) co_return std::unexpected(document.error());
   co_return convert(id, *document);
 }
@@ -41,8 +40,7 @@ Task<Result<>> record(Context& context, const Uuid& id, ScheduleData data) {
     co_return fail(Kind::IdAlreadyInUse,
                    fmt::format("The id: {}, is already in used by a resource of type: tracklists", text(data.library)));
   }
-  auto saving = saved(context.database.set_schedule_data(id, std::move(data)));
-  co_return co_await std::move(saving);
+  co_return co_await saved(context.database.set_schedule_data(id, std::move(data)));
 }
 
 Task<Result<>> install(Context& context, const Uuid& id, const std::string& url, ScheduleHandle& handle) {
@@ -52,23 +50,19 @@ Task<Result<>> install(Context& context, const Uuid& id, const std::string& url,
   auto installation = co_await prepare(context, id, url);
   if (!installation) co_return std::unexpected(std::move(installation.error()));
 
-  auto recording = record(context, id, std::move(installation->data));
-  const auto recorded = co_await std::move(recording);
+  const auto recorded = co_await record(context, id, std::move(installation->data));
   if (!recorded) co_return recorded;
 
-  auto posting = context.trackvault.post_content(std::move(installation->content));
-  const auto posted = co_await std::move(posting);
+  const auto posted = co_await context.trackvault.post_content(std::move(installation->content));
   if (!posted) co_return posted;
 
   // The scheduler finishes what it has begun, and a deletion must not get there before it.
   if (!handle.go_on_regardless()) co_return aborted();
-  auto putting = context.cuecaster.put_schedule(id, std::move(installation->schedule));
-  const auto put = co_await std::move(putting);
+  const auto put = co_await context.cuecaster.put_schedule(id, std::move(installation->schedule));
   if (!put) co_return put;
   if (handle.is_aborted()) co_return aborted();
 
-  auto finishing = saved(context.database.set_state(id, Done()));
-  co_return co_await std::move(finishing);
+  co_return co_await saved(context.database.set_state(id, Done()));
 }
 
 }  // namespace
@@ -83,8 +77,7 @@ Task<Result<>> create_center_schedule(Context& context, Uuid id, std::string url
     co_return inserted;
   }
 
-  auto installing = handle->run(install(context, id, url, *handle));
-  const auto installed = co_await std::move(installing);
+  const auto installed = co_await handle->run(install(context, id, url, *handle));
   if (installed && *installed) co_return Result<>();
   if (handle->is_aborted()) co_return aborted();  // the deletion does the rest
 

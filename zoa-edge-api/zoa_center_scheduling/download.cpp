@@ -25,8 +25,7 @@ Task<std::optional<Result<std::string>>> attempt(const std::string& address, htt
   }
   http::Client client(co_await audio_common::asio::this_coro::executor);
   http::Outbound request{.url = url->text(), .proxy = std::move(proxy), .stall_limit = longest_silence};
-  auto opening = client.open(std::move(request));
-  const auto answer = co_await std::move(opening);
+  const auto answer = co_await client.open(std::move(request));
   if (!answer) {
     log::warn(log_target, "{} Error: {}", failed, answer.error().text);
     co_return std::nullopt;
@@ -61,8 +60,7 @@ Task<Result<CenterSchedule>> download_center_schedule(Context& context, std::str
     // Each time: a proxy that is mended meanwhile helps the next attempt.
     auto proxy = co_await context.trackvault.default_proxy();
     if (!proxy) co_return std::unexpected(std::move(proxy.error()));
-    auto attempting = attempt(url, std::move(*proxy));
-    const auto document = co_await std::move(attempting);
+    const auto document = co_await attempt(url, std::move(*proxy));
     if (document) co_return read_document(*document);
     const bool may_try_again = co_await ladder.wait();
     if (!may_try_again) {

@@ -41,15 +41,13 @@ Task<Answer> carry_out(Context& context, const EnableCenterSchedule& method) {
   if (!entry->state.is_done()) {
     co_return fail(Kind::BadState, fmt::format("Center schedule with id {} is not in state done.", method.id));
   }
-  auto enabling = null_after(context.cuecaster.enable_schedule(*id));
-  co_return co_await std::move(enabling);
+  co_return co_await null_after(context.cuecaster.enable_schedule(*id));
 }
 
 Task<Answer> carry_out(Context& context, const DeleteCenterSchedule& method) {
   const auto id = parse_schedule_id(method.id);
   if (!id) co_return std::unexpected(id.error());
-  auto deleting = null_after(delete_center_schedule(context, *id));
-  co_return co_await std::move(deleting);
+  co_return co_await null_after(delete_center_schedule(context, *id));
 }
 
 Task<Answer> carry_out(Context& context, const GetCenterScheduleStates&) {
@@ -60,8 +58,7 @@ Task<Answer> carry_out(Context& context, const GetCenterScheduleStates&) {
 
 Task<> handle_request(Context& context, ReplyContext reply, DezuServerMethod method) {
   send(reply, center_rpc::Ack{*reply.context});
-  auto work = std::visit([&context](const auto& one) { return carry_out(context, one); }, method);
-  Answer answer = co_await std::move(work);
+  Answer answer = co_await std::visit([&context](const auto& one) { return carry_out(context, one); }, method);
   if (!answer) co_return send(reply, answer.error());
   send(reply, center_rpc::OkResponse{*reply.context, std::move(*answer)});
 }

@@ -11,8 +11,7 @@ Task<Result<Peer::Answer>> Peer::send(std::string method, std::string path, std:
                          .url = fmt::format("http://{}{}", name_, path),
                          .unix_socket = socket_,
                          .body = std::move(body)};
-  auto opening = client_.open(std::move(request));
-  auto answer = co_await std::move(opening);
+  auto answer = co_await client_.open(std::move(request));
   if (!answer) co_return fail(Kind::IOError, std::move(answer.error().text));
   co_return std::move(*answer);
 }
@@ -30,23 +29,20 @@ Task<CenterSchedulingError> Peer::refusal_in(http::Download& answer) const {
 }
 
 Task<Result<Peer::Answer>> Peer::request(std::string method, std::string path, std::optional<std::string> body) {
-  auto sending = send(std::move(method), std::move(path), std::move(body));
-  auto answer = co_await std::move(sending);
+  auto answer = co_await send(std::move(method), std::move(path), std::move(body));
   if (!answer || (*answer)->is_success()) co_return answer;
   auto refusal = co_await refusal_in(**answer);
   co_return std::unexpected(std::move(refusal));
 }
 
 Task<Result<>> Peer::order(std::string method, std::string path, std::optional<std::string> body) {
-  auto requesting = request(std::move(method), std::move(path), std::move(body));
-  const auto answer = co_await std::move(requesting);
+  const auto answer = co_await request(std::move(method), std::move(path), std::move(body));
   if (!answer) co_return std::unexpected(answer.error());
   co_return Result<>();
 }
 
 Task<Result<bool>> Peer::has(std::string path) {
-  auto sending = send("GET", std::move(path), std::nullopt);
-  const auto answer = co_await std::move(sending);
+  const auto answer = co_await send("GET", std::move(path), std::nullopt);
   if (!answer) co_return std::unexpected(answer.error());
   if ((*answer)->is_success()) co_return true;
   if ((*answer)->status() == 404) co_return false;

@@ -12,8 +12,7 @@ Task<std::optional<Result<>>> ScheduleHandle::run(Task<Result<>> creation) {
     is_running_ = false;
     changed_.notify_all();
   });
-  auto running = audio_common::before(cancellation(), std::move(creation));
-  co_return co_await std::move(running);
+  co_return co_await audio_common::before(cancellation(), std::move(creation));
 }
 
 Task<> ScheduleHandle::cancellation() {

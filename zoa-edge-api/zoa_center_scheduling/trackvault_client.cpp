@@ -8,8 +8,7 @@
 namespace zoa_edge_api::zoa_center_scheduling {
 
 Task<Result<http::ProxyChoice>> TrackvaultClient::default_proxy() {
-  auto asking = peer_.request("GET", "/v1/db/defaultProxy");
-  const auto answer = co_await std::move(asking);
+  const auto answer = co_await peer_.request("GET", "/v1/db/defaultProxy");
   if (!answer) co_return std::unexpected(answer.error());
   const auto body = co_await (*answer)->read_all();
   if (!body) co_return fail(Kind::IOError, body.error().text);

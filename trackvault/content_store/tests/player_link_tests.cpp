@@ -21,8 +21,7 @@ class PlayerSocket : public StoreTest {
   void play(std::function<Task<>()> script) { audio_common::run(io, script()); }
 
   Task<std::shared_ptr<rpc::RpcTransport>> connect() {
-    auto connecting = audio_common::connect_unix(folder / "socket");
-    auto stream = co_await std::move(connecting);
+    auto stream = co_await audio_common::connect_unix(folder / "socket");
     auto player = std::make_shared<rpc::RpcTransport>(io.get_executor(), std::move(*stream));
     tasks.spawn(player->run());
     co_return player;
@@ -41,8 +40,7 @@ TEST_F(PlayerSocket, AnswersAndListens) {
     EXPECT_TRUE(player->notify(name("a")));
     EXPECT_TRUE(player->notify(PlayerToManagerRequest(TKPlayerEvent(PlayerStatus(player_status::Playing())))));
     const PlayerToManagerRequest question = GetNextParams();
-    auto asking = player->request<std::optional<GetNextReply>>(question);
-    const auto reply = co_await std::move(asking);
+    const auto reply = co_await player->request<std::optional<GetNextReply>>(question);
     EXPECT_EQ(std::get<get_next_reply::File>(**reply).path, "/files/1");
   });
   EXPECT_EQ(players.take_commands(), "play a, ");
@@ -58,14 +56,12 @@ TEST_F(PlayerSocket, WhoSpeaksOutOfTurnIsCutOff) {
     EXPECT_TRUE(twice->notify(name("a")));
     EXPECT_TRUE(twice->notify(name("a")));
     for (const auto& player : {nameless, twice}) {
-      auto waiting = player->next_request();
-      EXPECT_FALSE(co_await std::move(waiting));
+      EXPECT_FALSE(co_await player->next_request());
     }
 
     const auto proper = co_await connect();  // the others are served as before
     EXPECT_TRUE(proper->notify(name("a")));
-    auto asking = proper->request<std::optional<GetNextReply>>(question);
-    const auto reply = co_await std::move(asking);
+    const auto reply = co_await proper->request<std::optional<GetNextReply>>(question);
     EXPECT_FALSE(*reply);
   });
 }

@@ -123,8 +123,7 @@ class CenterTest : public StorageTest {
   std::string sync(CenterContent content) {  // the error's message, or ""
     std::optional<std::string> message;
     links.spawn([](DeviceStorage& storage, CenterContent content, auto& message) -> Task<> {
-      auto syncing = storage.sync_center_content(std::move(content), http::staying_caller);
-      const auto synced = co_await std::move(syncing);
+      const auto synced = co_await storage.sync_center_content(std::move(content), http::staying_caller);
       message = synced ? "" : synced.error().message;
     }(*storage, std::move(content), message));
     wait_for([&] {

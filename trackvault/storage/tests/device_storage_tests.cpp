@@ -63,8 +63,7 @@ TEST_F(StorageTest, AFileThatCannotBeStoredCostsNoOther) {
   write_text(good, "good");
   run(io, [&]() -> Task<> {
     std::vector<UploadedFile> files{{"a.mp3", "x", folder / "missing", 1}, {"b.mp3", "x", good, 4}};
-    auto adding = storage->add_tracks(std::move(files));
-    const auto added = co_await std::move(adding);
+    const auto added = co_await storage->add_tracks(std::move(files));
     EXPECT_FALSE(added->at(0).track_id);
     EXPECT_EQ(added->at(0).track.filename, "a.mp3");
     EXPECT_TRUE(added->at(1).track_id);
@@ -187,8 +186,7 @@ TEST_F(StorageTest, TheStoreGoesOnDuringAMigration) {
   audio_common::Tasks client(io.get_executor());
   const auto begin = [&](std::string& outcome) {
     client.spawn([](DeviceStorage& storage, std::string& outcome) -> Task<> {
-      auto migration = storage.migrate_to_external();
-      const auto migrated = co_await std::move(migration);
+      const auto migrated = co_await storage.migrate_to_external();
       outcome = migrated ? "done" : migrated.error().reason;
     }(*storage, outcome));
     io.restart();
@@ -284,10 +282,7 @@ TEST_F(StorageTest, FilesThatAreDeletedOrReplacedDuringAMigrationAreSoOnTheCard)
   fs::create_directory(card);
   insert_card();
   audio_common::Tasks client(io.get_executor());
-  client.spawn([](DeviceStorage& storage) -> Task<> {
-    auto migration = storage.migrate_to_external();
-    co_await std::move(migration);
-  }(*storage));
+  client.spawn([](DeviceStorage& storage) -> Task<> { co_await storage.migrate_to_external(); }(*storage));
   wait_for([&] { return count_files(card) > 10; });
 
   const auto deletion = db().database.remove_tags({"replaced"}, replaced);

@@ -69,8 +69,7 @@ class StorageTest : public testing::Test, public StoreAccess {
     }
     std::vector<UploadedTrack> tracks;
     run(io, [&]() -> Task<> {
-      auto adding = storage->add_tracks(std::move(files));
-      auto added = co_await std::move(adding);
+      auto added = co_await storage->add_tracks(std::move(files));
       if (added) tracks = std::move(*added);
     }());
     storage->release_reserved_space(1000);
@@ -87,8 +86,7 @@ class StorageTest : public testing::Test, public StoreAccess {
   std::string migrate() {  // the error's reason, or ""
     std::string reason;
     run(io, [&]() -> Task<> {
-      auto migration = storage->migrate_to_external();
-      const auto migrated = co_await std::move(migration);
+      const auto migrated = co_await storage->migrate_to_external();
       if (!migrated) reason = migrated.error().reason + ": " + migrated.error().message;
     }());
     return reason;
