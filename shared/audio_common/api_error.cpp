@@ -84,14 +84,6 @@ ApiError json_pointer_does_not_exist_error(std::string_view pointer) {
           {{"jsonPtr", pointer}}};
 }
 
-ApiError entered_unreachable_code_error() {
-  return {ApiErrorKind::InternalServerError,
-          "EnteredUnreachableCode",
-          "Something deemed impossible occured. This is a backend logic bug. "
-          "Please report it with as many details as possible.",
-          {}};
-}
-
 ApiError failed_to_save_file_error(std::string_view file, std::string_view reason) {
   return {ApiErrorKind::InternalServerError,
           "FailedToSaveFile",

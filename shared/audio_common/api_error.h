@@ -54,7 +54,6 @@ std::string debug_text(const ApiError& error);       // for log lines
 ApiError parse_error(const json::Error& error);
 ApiError resource_id_not_found_error(std::string_view id, std::string_view resource_type);
 ApiError json_pointer_does_not_exist_error(std::string_view pointer);
-ApiError entered_unreachable_code_error();
 ApiError failed_to_save_file_error(std::string_view file, std::string_view reason);
 ApiError unknown_resource_type_error(std::string_view path);
 ApiError unsupported_method_error(std::string_view resource, std::string_view method);
