@@ -18,6 +18,9 @@ bool is_white_space(std::uint32_t c) {
          (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
 }
 
+// XML has no place for most of them.
+bool is_control(std::uint32_t c) { return c < 0x20 || (c >= 0x7F && c < 0xA0); }
+
 Aliases aliases_of(std::span<const CaCertificate> certificates) {
   Aliases aliases;
   for (const CaCertificate& certificate : certificates) aliases.push_back(certificate.alias);
@@ -36,13 +39,16 @@ Task<Result<>> load(RequestContext& context, Uuid device, const std::vector<CaCe
 }  // namespace
 
 std::string certificate_alias(std::string_view kind, const std::optional<std::string>& name) {
-  std::string alias =
+  const std::string wanted =
       fmt::format("Sonvera Dezu SIP {} {} ({})", kind, text(audio_common::random_uuid()), name.value_or("anonymous"));
-  const std::string_view fitting = std::string_view(alias).substr(0, longest_alias);
-  std::size_t read = 0, kept = 0;
-  while (const auto character = json::decode_utf8(fitting.substr(read))) {
-    read += character->length;
-    if (!is_white_space(character->code)) kept = read;
+  std::string_view rest = std::string_view(wanted).substr(0, longest_alias);
+  std::string alias;
+  std::size_t kept = 0;
+  while (const auto character = json::decode_utf8(rest)) {
+    const bool control = is_control(character->code);
+    alias += control ? " " : rest.substr(0, character->length);
+    rest.remove_prefix(character->length);
+    if (!control && !is_white_space(character->code)) kept = alias.size();
   }
   alias.resize(kept);
   return alias;

@@ -124,6 +124,7 @@ TEST(CertificateAlias, IsCutBetweenCharactersAndEndsWithoutBlanks) {
   EXPECT_EQ(name_in(fill + "more"), "(" + fill);
   EXPECT_EQ(name_in(fill.substr(1) + "é"), "(" + fill.substr(1));
   EXPECT_EQ(name_in(fill.substr(4) + " \u2003more"), "(" + fill.substr(4));
+  EXPECT_EQ(name_in("two\r\nlines\u0085here\x7f"), "(two  lines here )");
 }
 
 }  // namespace
