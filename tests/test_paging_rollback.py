@@ -123,6 +123,14 @@ class Rollback(PagingTest):
                 with self.center('event/zoa-dezu/pagingSourceActive/+') as center:
                     self.sweep(request, center)
 
+    def test_a_renamed_stream_keeps_its_name_when_its_replacement_fails(self):
+        path = f'pagingSources/{self.create("externalRtp", name="Old")["id"]}'
+        self.expect(200, 'PATCH', path, {'niceName': 'New'})
+        before = self.picture()
+        self.leader.fault(how='refuse', nth=2)
+        self.expect(500, 'PUT', path, source('externalRtp', name='Newest'))
+        self.assertEqual(self.picture(), before)
+
     def test_a_step_that_fails_twice_is_reported_and_the_others_still_run(self):
         request = self.prepare('make a line-in')
         before = self.picture()

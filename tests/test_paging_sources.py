@@ -2,6 +2,7 @@
 
 import collections
 import concurrent.futures
+import itertools
 import json
 import subprocess
 import uuid
@@ -353,6 +354,120 @@ class Others(Sources):
             self.leader.release()
         self.assertEqual(deleted.result().status, 200)
         self.assertEqual(self.leader.record('sources', id_of(moved))['class'], None)
+
+    def lists(self):
+        return [self.api('GET', path).status for path in ('pagingSources', 'siteStatus', 'audioSessions')]
+
+    def test_whatever_others_break_a_source_can_go_or_be_replaced_and_leaves_nothing(self):
+        def missing(collection, record):
+            return [remove(f'/{collection}/{record["id"]}')]
+
+        broken = {
+            'no stream': ('externalRtp', True, lambda zone, selection, played: missing('externalSources', played)),
+            'no config': ('quirnPaging', True, lambda zone, *_: missing('destinationConfigs', zone['destinationConfig'])),
+            'no reference': ('lineIn', False, lambda zone, *_: [remove(f'/zones/{zone["id"]}/destinationConfig')]),
+            'no source yet': ('lineIn', False, lambda zone, selection, _: [
+                add(f'/sourceSelections/{selection["id"]}/source', reference(str(uuid.uuid4())))]),
+            'an unknown source': ('quirnPaging', False, lambda zone, selection, played: [
+                add('/sources/' + id_of('new'), played | {'type': 'HardwareAudioInput1', 'class': None}),
+                add(f'/sourceSelections/{selection["id"]}/source', link('new'))]),
+        }
+        for (name, (kind, is_forgotten, changes)), method in itertools.product(broken.items(), ('PUT', 'DELETE')):
+            with self.subTest(name, method=method):
+                self.start_afresh()
+                before = self.site_picture()
+                other, id = self.create('quirnMediaClip', B)['id'], self.create(kind, A)['id']
+                self.settle()
+                self.leader.batch(changes=changes(*self.in_site(id)))
+                self.settle()
+                self.assertEqual((id in self.rows(), self.lists()[0]), (not is_forgotten, 200 if is_forgotten else 500))
+                if not is_forgotten:
+                    self.assertIn(f"Paging source {id} can't be shown: ", self.site.log(UNIT))
+                if method == 'PUT':
+                    broken = self.picture()
+                    self.leader.fault(how='refuse', path='/v3.0')
+                    self.expect(500, 'PUT', f'pagingSources/{id}', source(kind, A))
+                    self.assertEqual(self.picture(), broken)
+                    self.expect(200, 'PUT', f'pagingSources/{id}', source(kind, A))
+                    self.settle()
+                    self.assertEqual(self.lists(), [200] * 3)
+                for one in other, id:
+                    self.api('DELETE', f'pagingSources/{one}')
+                self.assertEqual(self.rows(), {})
+                after = self.site_picture()
+                after['sources'].pop(id_of('new'), None)
+                if name == 'no reference':  # from nowhere: only others know what it was for
+                    after['destinationConfigs'].popitem()
+                self.assertEqual(after, before)
+
+    def test_two_sources_may_share_what_they_play(self):
+        line_in, zone, selection = f'{A} HardwareAudioInput0', str(uuid.uuid4()), str(uuid.uuid4())
+        ours = self.create('lineIn', A, 4500, 'Ours')
+        self.leader.batch(changes=self.zone_of_others(zone, selection, A, 'HardwareAudioInput0')[1:])
+        theirs, = (one for one in self.instances() if one['id'] != ours['id'])
+        self.assertEqual((theirs['prio'], theirs['type']), (4700, 'lineIn'))
+        self.expect(200, 'PATCH', f'pagingSources/{theirs["id"]}', {'prio': 4800})
+        self.assertEqual(self.leader.record('sourceSelections', selection)['prio'], 4800)
+        self.expect(200, 'DELETE', f'pagingSources/{theirs["id"]}')
+        self.assertEqual(self.instances(), [ours])
+
+        # The same list, and so the same selection; a deletion that fails puts back only what it took.
+        shared = self.create('externalRtp', prio=4600)
+        config = self.in_site(ours['id'])[0]['destinationConfig']
+        self.leader.set(f'/zones/{self.in_site(shared["id"])[0]["id"]}/destinationConfig', config)
+        self.settle()
+        before = self.picture()
+        self.leader.fault(how='timeout', path='/v3.0')
+        self.expect(408, 'DELETE', f'pagingSources/{shared["id"]}')
+        self.assertEqual(self.picture(), before)
+        self.expect(200, 'DELETE', f'pagingSources/{shared["id"]}')
+        self.assertEqual(self.instances(), [ours])
+        self.assertEqual(self.leader.record('sources', id_of(line_in))['class'], 'paging')
+
+    def test_a_sip_source_that_others_turn_into_a_stream_keeps_its_account_until_it_goes(self):
+        stream, id = self.create('externalRtp')['id'], self.create('sipPaging', A, sip=sip(tls()))['id']
+        selection, played = self.in_site(id)[1], self.in_site(stream)[2]
+        self.leader.set(f'/sourceSelections/{selection["id"]}/source', reference(played['id']))
+        self.assertEqual({one['id']: one['type'] for one in self.instances()}, dict.fromkeys((stream, id), 'externalRtp'))
+        self.expect(200, 'PATCH', f'pagingSources/{id}', {'niceName': 'Stream'})
+        self.expect(200, 'DELETE', f'pagingSources/{id}')
+        self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))
+        self.assertEqual([one['id'] for one in self.instances()], [stream])
+
+    def test_a_device_without_a_loudspeaker(self):
+        self.leader.batch(changes=[remove(f'/sinks/{id_of(f"{device} sink")}') for device in (A, B)])
+        path = f'pagingSources/{self.create("quirnPaging")["id"]}'
+        self.expect(200, 'PATCH', path, {'options': {'deviceId': B}})
+        self.expect(200, 'PUT', path, source('quirnPaging', A))
+        self.expect(200, 'DELETE', path)
+        self.assertEqual(self.leader.record('sources', id_of(f'{A} QUIRNAudio'))['class'], None)
+
+    def test_a_change_that_meets_the_removal_of_its_zone(self):
+        for method, body in ('DELETE', None), ('PATCH', {'niceName': 'New', 'options': {'sip': {}}}):
+            with self.subTest(method):
+                id = self.create('sipPaging', sip=sip())['id']
+                zone = self.in_site(id)[0]['id']
+                self.settle()
+                self.leader.fault(how='hold', path=A)
+                with concurrent.futures.ThreadPoolExecutor() as pool:
+                    reply = pool.submit(self.refusal, method, f'pagingSources/{id}', body)
+                    eventually(self.leader.held)
+                    self.leader.batch(changes=[remove(f'/zones/{zone}')])
+                    self.leader.release()
+                self.assertEqual(reply.result(), (404, 'Entry not found: pagingSources'))
+                eventually(lambda: not self.rows() and not self.device(A)['accounts'])
+                self.start_afresh()
+
+    def test_a_source_that_moved_while_the_service_was_away_and_whose_new_device_left_too(self):
+        id, moved = self.create('quirnPaging', A)['id'], id_of(f'{B} QUIRNAudio')
+        selection = self.in_site(id)[1]
+        self.settle()
+        self.site.stop_unit(UNIT)
+        self.leader.batch(heard=False, changes=[
+            add(f'/sourceSelections/{selection["id"]}/source', reference(moved)), remove(f'/devices/{B}'),
+            remove(f'/sources/{moved}')])
+        self.start()
+        eventually(lambda: not self.rows())
 
     def test_devices_come_and_go(self):
         device = self.leader.record('devices', A) | {'id': str(uuid.uuid4())}

@@ -70,8 +70,7 @@ Result<std::vector<ActiveState>> active_states(const AudioSite& site, const DbRe
   const auto rows = paging_source::get_all(db);
   if (!rows) return passed_on(rows);
   std::vector<ActiveState> states;
-  for (const paging_source::Row& row : *rows)
-    states.push_back({row.id, zone_source_flag(site, row.zone_id, row.source_type)});
+  for (const paging_source::Row& row : *rows) states.push_back({row.id, zone_source_flag(site, row.zone_id)});
   return states;
 }
 

@@ -2,7 +2,7 @@
 
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/lookups.h"
 #include "zoa-edge-api/records/paging_kinds.h"
-#include "zoa-edge-api/resource_impls/paging_source/db.h"
+#include "zoa-edge-api/resource_impls/paging_source/instances.h"
 
 namespace zoa_edge_api::audio_session {
 
@@ -32,18 +32,21 @@ Operational<AudioSessionReadProperties> build_audio_session(const AudioSite& sit
   const PagingKind& kind = kind_of(row.source_type);
   const auto chain = kind.is.external ? find_external_source_of_zone(site, row.zone_id)
                                       : find_zone_source_selection(site, row.zone_id);
-  if (!chain) return server_error(chain.error().text());
+  if (!chain) {
+    paging_source::log_unshown(row, chain.error());
+    return server_error(chain.error().text());
+  }
 
   AudioSessionReadProperties session{.id = row.id,
                                      .type = std::string(kind.session_type),
-                                     .intermediary_device = row.device_id,
                                      .prio = chain->selection->prio,
                                      .nice_name = chain->zone->nice_name};
+  if (!kind.is.external) session.intermediary_device = row.device_id;
   if (!kind.is.talkback) {
     session.targets = collect_record_ids(chain->zone->child_zones);
     for (const Reference& device : chain->zone->child_devices) session.targets->push_back(device.id);
   }
-  if (chain->external_source) {
+  if (kind.is.external) {
     session.port = chain->external_source->host().port;
     session.multicast_address = chain->external_source->host().address;
   }

@@ -3,20 +3,13 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "audio_common/logging.h"
 #include "zoa-edge-api/records/paging_kinds.h"
 
 namespace zoa_edge_api::paging_source {
 
-namespace {
-
-constexpr std::string_view target = "zoa_dezu_api::resource_impls::paging_source::utility";
-
-}  // namespace
-
 Availabilities::Availabilities(const AudioSite& site, const Rows& rows) : site_(site) {
   for (const Row& row : rows) {
-    if (row.device_id) rows_by_device_[*row.device_id].push_back(&row);
+    if (row.device_id && !kind_of(row.source_type).is.external) rows_by_device_[*row.device_id].push_back(&row);
   }
 }
 
@@ -26,8 +19,10 @@ Availabilities::Obstacle Availabilities::obstacle(PagingSourceType type, const U
   }
   if (!kind_of(type).is.input) return Obstacle::none;
   const Source* const line_in = find_device_source(site_, device, PagingSourceType::LineIn);
-  if (line_in) return site_.selection_of_source(line_in->id) ? Obstacle::line_in_in_use : Obstacle::none;
-  return type == PagingSourceType::LineIn ? Obstacle::no_line_in : Obstacle::none;
+  if (!line_in) return type == PagingSourceType::LineIn ? Obstacle::no_line_in : Obstacle::none;
+  if (!site_.selection_of_source(line_in->id)) return Obstacle::none;
+  if (!in_use_) in_use_.emplace(site_);
+  return in_use_->contains(line_in->id) ? Obstacle::line_in_in_use : Obstacle::none;
 }
 
 Result<> Availabilities::check_device_availability(PagingSourceType type, const Uuid& device) const {
@@ -123,17 +118,6 @@ bool Availabilities::carries(const Uuid& device, std::string_view site_source_ty
 
 bool Availabilities::is_leader(const Uuid& device) const {
   return !site_.sites.empty() && site_.sites.back().leader.id == device;
-}
-
-Result<Uuid> device_id_of(const Row& row) {
-  const PagingKind& kind = kind_of(row.source_type);
-  if (kind.is.external) {
-    audio_common::log::error(target, "Tried to unwrap {}.", kind.display_name);
-    return internal_error("Source type {} does not support a device id.", kind.display_name);
-  }
-  if (row.device_id) return *row.device_id;
-  audio_common::log::error(target, "Unwrapping device id failed for {}.", kind.display_name);
-  return internal_error("Source type {} is missing a device id.", kind.display_name);
 }
 
 }  // namespace zoa_edge_api::paging_source

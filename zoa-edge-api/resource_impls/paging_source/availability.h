@@ -33,10 +33,8 @@ class Availabilities {
   int rank(const Device& device, PagingSourceType type) const;
 
   const AudioSite& site_;
+  mutable std::optional<RecordsInUse> in_use_;  // once it is asked
   std::unordered_map<Uuid, std::vector<const Row*>> rows_by_device_;
 };
-
-// The device of a row that must have one.
-Result<Uuid> device_id_of(const Row& row);
 
 }  // namespace zoa_edge_api::paging_source

@@ -2,33 +2,48 @@
 
 #include "zoa-edge-api/records/paging_kinds.h"
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
+#include "zoa-edge-api/resource_impls/paging_source/deletion.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
-#include "zoa-edge-api/resource_impls/paging_source/priorities.h"
 
 namespace zoa_edge_api::paging_source {
 
-Result<Change> Change::begin(RequestContext& context, Echoes& echoes) {
+Result<Change> Change::begin(RequestContext& context, FollowedSite& followed) {
   auto rows = get_all(context.db);
   if (!rows) return passed_on(rows);
-  return Change{context, {std::move(*rows), context.writes}, echoes};
+  return Change{context, {std::move(*rows), context.writes}, followed};
 }
 
 void follow_paging_zones(Change& change, const AudioSite& site) {
-  for (const Zone* zone : paging_source_zones(site)) {
-    const SourceSelection* const selection = first_selection_of(site, *zone);
-    const Source* const source = selection ? site.source(selection->source.id) : nullptr;
-    const auto type = source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
-    if (!type) continue;
-    auto row = change.rows.of_zone(zone->id);
-    if (!row && !zone->has(ZoneTag::InternalCreated)) {
-      change.rows.insert(
-          {{.device_id = source->device.id, .zone_id = zone->id, .source_type = *type}, audio_common::random_uuid()});
+  if (site.stamp && site.stamp == change.followed) return;
+  bool all_play = true;
+  const Rows rows = change.rows.all();
+  for (Row row : rows) {
+    const ZoneChain chain = walk_zone(site, row.zone_id);
+    if (!chain.zone) {
+      forget(change, site, row);
+      continue;
     }
-    if (!row || (row->device_id == source->device.id && row->source_type == *type)) continue;
-    row->device_id = source->device.id;
-    row->source_type = *type;
-    change.rows.update(*row);
+    const auto type = chain.type();
+    all_play &= type.has_value();
+    // A stream keeps the device that may have an account of it.
+    const auto device = chain.source ? chain.source->device.id : row.device_id;
+    if (!type || (row.source_type == *type && row.device_id == device)) continue;
+    row.source_type = *type;
+    row.device_id = device;
+    change.rows.update(row);
   }
+  for (const Zone* zone : paging_source_zones(site)) {
+    if (zone->has(ZoneTag::InternalCreated) || change.rows.of_zone(zone->id)) continue;
+    const ZoneChain chain = walk_zone(site, zone->id);
+    if (!chain.source || !chain.type()) continue;
+    change.rows.insert({{.device_id = chain.source->device.id, .zone_id = zone->id, .source_type = *chain.type()},
+                        audio_common::random_uuid()});
+  }
+  if (!all_play) return;
+  change.context.after_commit([&followed = change.followed, stamp = site.stamp]() -> Task<> {
+    followed = stamp;
+    co_return;
+  });
 }
 
 Result<AudioSite> read_site_in_step(Change& change) {
@@ -78,11 +93,10 @@ undo::RevertUpdatePagingSource present_values(const Row& row, const ZoneChain& c
                                         .physical_zones = std::move(destinations.physical_zones),
                                         .devices = std::move(destinations.devices)};
   if (chain.selection->prio) values.prio = *chain.selection->prio;
+  values.gain_offset = chain.gain_offset();
   if (const ExternalSource* const external = chain.external_source) {
-    values.gain_offset = external->gain_offset;
     values.external_rtp_host = {external->host().address, external->host().port};
   } else {
-    values.gain_offset = chain.source->gain_offset;
     values.current_device_id = values.target_device_id = chain.source->device.id;
   }
   return values;

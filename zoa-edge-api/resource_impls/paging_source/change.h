@@ -12,7 +12,6 @@
 #include "zoa-edge-api/core/api_router/request_context.h"
 #include "zoa-edge-api/records/rollback.h"
 #include "zoa-edge-api/resource_impls/paging_source/db.h"
-#include "zoa-edge-api/resource_impls/paging_source/echoes.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -20,18 +19,24 @@ inline constexpr std::string_view log_target = "zoa_dezu_api::resource_impls::pa
 inline constexpr std::string_view instances_path = "pagingSources/instances";
 inline constexpr std::string_view availabilities_path = "pagingSourceAvailabilities";
 
+// The site whose every paging source plays, as its committed row says. The notifications of a change all name the same
+// site: it needs to be read once. Owned by the resource; only the holder of the turn uses it.
+using FollowedSite = std::optional<FileStamp>;
+
 struct Change {
-  static Result<Change> begin(RequestContext& context, Echoes& echoes);
+  static Result<Change> begin(RequestContext& context, FollowedSite& followed);
 
   RequestContext& context;
   PendingRows rows;
-  Echoes& echoes;
+  FollowedSite& followed;
 };
 
-// Makes every row say what its zone plays now, and one for each paging zone of others that has none.
+// Makes every row say what its zone plays now, and one for each paging zone of others that has none. A row whose zone
+// is gone goes too.
 void follow_paging_zones(Change& change, const AudioSite& site);
 
-// How a flow begins: what others did before it may still be waiting, as notifications, for the turns behind it.
+// How a flow begins, and goes on after it has waited: others may have changed the site, and the notifications of that
+// wait for the turns behind it.
 Result<AudioSite> read_site_in_step(Change& change);
 
 // Name the checkpoint on a line of its own (see task.h).

@@ -66,18 +66,19 @@ Result<Batch> make_batch(const AudioSite& site, const Plan& plan, const Priority
   }
   const ExternalRtpHost host = body.kind.options().external_rtp_host.value_or(ExternalRtpHost());
   const SoundChoice sound = as_choice(plan.sound);
-  return create_external_paging_source(zone, {.port = host.port,
-                                              .address = host.multicast_address,
-                                              .nice_name = body.nice_name,
-                                              .id = row.id,
-                                              .latency = sound.latency,
-                                              .gain_offset = gain_offset,
-                                              .sound_profile = sound.sound_profile});
+  return create_external_paging_source(site, zone,
+                                       {.port = host.port,
+                                        .address = host.multicast_address,
+                                        .nice_name = body.nice_name,
+                                        .id = site.external_source(row.id) ? audio_common::random_uuid() : row.id,
+                                        .latency = sound.latency,
+                                        .gain_offset = gain_offset,
+                                        .sound_profile = sound.sound_profile});
 }
 
 void announce_creation(Change& change, const AudioSite& site, const Row& row, PagingSourceReadProperties instance,
                        const PriorityPlacement& placement) {
-  instance.active = zone_source_flag(site, row.zone_id, row.source_type);
+  instance.active = zone_source_flag(site, row.zone_id);
   std::vector changes{ResourceChange::add(instance_path(instances_path, row.id), json::value(instance))};
   add_availability(changes, PatchOperation::Replace, site, change.rows.all(), row.device_id);
   changes.insert(changes.end(), placement.notifications.begin(), placement.notifications.end());
@@ -101,7 +102,7 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
     const auto ready = co_await set_up_device(context, row, body);
     if (!ready) co_return passed_on(ready);
     // SIP makes its source appear; else the site has seldom changed meanwhile, and reading it is most of the work.
-    if (kind_of(row.source_type).is.sip || !context.leader.is_current(*site)) {
+    if (kind_of(row.source_type).is.sip || !context.leader.is_current(site->stamp)) {
       site = co_await read_site_showing(context, row.device_id, row.source_type);
     }
     if (!site) co_return passed_on(site);
@@ -116,11 +117,10 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
   if (!sent) co_return passed_on(sent);
   change.rows.insert(row);
 
-  site = context.leader.read_audio_site_data();
+  site = read_site_in_step(change);
   if (!site) co_return passed_on(site);
   auto instance = co_await build_instance_by_id(context.leader, *site, row, minimal);
   if (!instance) co_return instance;
-  change.echoes.expect(*batch, *site, change.rows.all());
   if (replaced) announce_removal(change, *site, *replaced);
   announce_creation(change, *site, row, *instance, placement);
   co_return instance;
@@ -128,17 +128,13 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
 
 Task<Result<PagingSourceReadProperties>> replace_paging_source(Change& change, Uuid id,
                                                                const PagingSourceCreateProperties& body) {
-  std::optional<Row> replaced;
-  if (change.rows.get(id)) {
-    const auto site = read_site_in_step(change);
-    if (!site) co_return passed_on(site);
-    replaced = *change.rows.get(id);
-    const auto removed = co_await remove_paging_source(change, *site, *replaced);
-    if (!removed) {
-      audio_common::log::error(log_target, "Existing instance could not be removed. Replace operation failed");
-      co_return passed_on(removed);
-    }
+  const auto removed = co_await remove_paging_source(change, id, true);
+  if (!removed && removed.error().kind != ErrorKind::DatabaseEntryNotFound) {
+    audio_common::log::error(log_target, "Existing instance could not be removed. Replace operation failed");
+    co_return passed_on(removed);
   }
+  std::optional<Row> replaced;
+  if (removed) replaced = *removed;
   co_return co_await create_paging_source(change, id, body, false, replaced);
 }
 

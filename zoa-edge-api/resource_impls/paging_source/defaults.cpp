@@ -1,34 +1,10 @@
 #include "zoa-edge-api/resource_impls/paging_source/defaults.h"
 
-#include "audio_common/logging.h"
-#include "zoa-edge-api/records/paging_kinds.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
 
 namespace zoa_edge_api::paging_source {
 
 namespace {
-
-Result<> build_follower_ops(Batch& batch, const AudioSite& site, const Row& row,
-                            const PagingSourceCollectionData& given) {
-  SoundSettings sound;
-  if (row.use_default_sound_profile) sound.sound_profile = given.default_sound_profile;
-  if (row.use_default_latency) sound.latency = given.default_latency;
-
-  if (kind_of(row.source_type).is.external) {
-    const auto chain = find_external_source_of_zone(site, row.zone_id);
-    if (!chain) return passed_on(chain);
-    build_external_source_update_ops(batch, chain->external_source->id, sound);
-    return {};
-  }
-  if (!row.device_id) {
-    audio_common::log::error(log_target, "Source type is missing device id.");
-    return internal_error("Device id missing");
-  }
-  const auto source = find_current_source(site, *row.device_id, row.source_type);
-  if (!source) return passed_on(source);
-  build_source_profile_ops(batch, (*source)->id, sound);
-  return {};
-}
 
 Task<Result<>> carry_over(Change& change, const PagingSourceCollectionData& given) {
   const auto site = read_site_in_step(change);
@@ -39,11 +15,13 @@ Task<Result<>> carry_over(Change& change, const PagingSourceCollectionData& give
   for (const Row& row : change.rows.all()) {
     if (!row.use_default_sound_profile && !row.use_default_latency) continue;
     has_followers = true;
-    const std::size_t before = batch.size();
-    if (const auto built = build_follower_ops(batch, *site, row, given); !built) co_return built;
-    if (batch.size() == before) continue;
     const auto chain = find_paging_zone_selection_chain(*site, row.zone_id, row.source_type);
     if (!chain) co_return passed_on(chain);
+    SoundSettings sound;
+    if (row.use_default_sound_profile) sound.sound_profile = given.default_sound_profile;
+    if (row.use_default_latency) sound.latency = given.default_latency;
+    if (!sound.sound_profile && !sound.latency) continue;
+    build_sound_ops(batch, *chain, sound);
     checkpoints.push_back(present_values(row, *chain));
   }
   if (!has_followers) co_return Result<>();
@@ -64,7 +42,7 @@ Task<Result<PagingSourceCollectionReadProperties>> update_defaults(Change& chang
     if (!carried) co_return passed_on(carried);
   }
 
-  const auto site = context.leader.read_audio_site_data();
+  const auto site = read_site_in_step(change);
   if (!site) co_return passed_on(site);
   auto collection = build_collection(*site, change.rows.all(), *defaults);
   if (collection) context.notify({ResourceChange::replace("pagingSources", json::value(*defaults))});

@@ -12,10 +12,10 @@ namespace zoa_edge_api::paging_source {
 bool follows_collection(std::string_view collection);
 
 // The topic is "zuzov-idiz/<site>/<collection>/<record id>", and may go on with "/<member>".
-Task<Result<>> handle_site_change(RequestContext& context, Echoes& echoes, const AudioSiteNotificationBody& body,
-                                  std::string_view topic);
+Task<Result<>> handle_site_change(RequestContext& context, FollowedSite& followed,
+                                  const AudioSiteNotificationBody& body, std::string_view topic);
 
 // For notifications that were missed: what they would have changed, from the difference between the rows and the site.
-Task<Result<>> catch_up_with_site(RequestContext& context, Echoes& echoes);
+Task<Result<>> catch_up_with_site(RequestContext& context, FollowedSite& followed);
 
 }  // namespace zoa_edge_api::paging_source

@@ -8,7 +8,8 @@ namespace zoa_edge_api::paging_source {
 
 Result<PagingSourceReadProperties> build_instance(const AudioSite& site, const Row& row);
 
-// One source that the site doesn't show fails the whole.
+// One source that the site doesn't show fails the whole, and is named in the log.
+void log_unshown(const Row& row, const CallServiceError& why);
 Result<PagingSourceCollectionReadProperties> build_collection(const AudioSite& site, const Rows& rows,
                                                               const PagingSourceCollectionData& defaults);
 // With the stored defaults, or the built-in ones where those don't read.

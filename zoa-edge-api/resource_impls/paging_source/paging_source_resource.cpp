@@ -35,7 +35,7 @@ template <class Payload, class Flow>
 Task<Reply> PagingSourceResource::change_with(RequestContext& context, const RequestBody& body, Flow flow) {
   const auto payload = parse_body<Payload>(body);
   if (!payload) co_return passed_on(payload);
-  auto change = Change::begin(context, echoes_);
+  auto change = Change::begin(context, followed_);
   if (!change) co_return passed_on(change);
   const auto changed = co_await flow(*change, *payload);
   co_return reply(changed);
@@ -82,7 +82,7 @@ Task<Reply> PagingSourceResource::update_collection(RequestContext& context, con
 }
 
 Task<Reply> PagingSourceResource::remove(RequestContext& context, Uuid id) {
-  auto change = Change::begin(context, echoes_);
+  auto change = Change::begin(context, followed_);
   if (!change) co_return passed_on(change);
   const auto deleted = co_await delete_paging_source(*change, id);
   if (!deleted) co_return passed_on(deleted);
@@ -93,17 +93,18 @@ bool PagingSourceResource::follows(std::string_view collection) const { return f
 
 Task<Outcome> PagingSourceResource::handle_event(RequestContext& context, const AudioSiteNotificationBody& change,
                                                  std::string_view topic) {
-  return as_outcome(handle_site_change(context, echoes_, change, topic));
+  return as_outcome(handle_site_change(context, followed_, change, topic));
 }
 
 Task<Outcome> PagingSourceResource::catch_up(RequestContext& context) {
-  return as_outcome(catch_up_with_site(context, echoes_));
+  return as_outcome(catch_up_with_site(context, followed_));
 }
 
 Task<Outcome> PagingSourceResource::cleanup(RequestContext& context) {
   const auto rows = get_all(context.db);
   if (!rows) co_return passed_on(rows);
-  co_await clean_devices(context, *rows);
+  for (const Row& row : *rows) co_await clean_device(context, row);
+  audio_common::log::info(log_target, "Paging source cleanup complete.");
   co_return Outcome();
 }
 

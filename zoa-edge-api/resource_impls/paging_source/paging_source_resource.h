@@ -2,7 +2,7 @@
 #pragma once
 
 #include "zoa-edge-api/core/api_router/api_resource.h"
-#include "zoa-edge-api/resource_impls/paging_source/echoes.h"
+#include "zoa-edge-api/resource_impls/paging_source/change.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -29,7 +29,7 @@ class PagingSourceResource final : public ApiResource {
   template <class Payload, class Flow>
   Task<Reply> change_with(RequestContext& context, const RequestBody& body, Flow flow);
 
-  Echoes echoes_;
+  FollowedSite followed_;
 };
 
 }  // namespace zoa_edge_api::paging_source

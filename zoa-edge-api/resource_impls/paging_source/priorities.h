@@ -24,7 +24,4 @@ PriorityPlacement place_priority(const std::optional<Prio>& prio, const AudioSit
 // The priorities from before those moves, of the selections that are still there.
 PriorityMoves moves_undone(const PriorityMoves& moves, const AudioSite& site);
 
-// The first in the site's order of the selections that a zone's config lists; null without one.
-const SourceSelection* first_selection_of(const AudioSite& site, const Zone& zone, bool with_prio = false);
-
 }  // namespace zoa_edge_api::paging_source

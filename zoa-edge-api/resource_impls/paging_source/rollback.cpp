@@ -82,7 +82,8 @@ NewPagingZone former_zone(const auto& step, const std::optional<std::string>& ni
           .destinations = {step.physical_zones, step.devices},
           .prio = step.prio,
           .destination_config = step.dest_conf_id,
-          .selection = step.source_select_id};
+          .selection = step.source_select_id,
+          .is_put_back = true};
 }
 
 // What the source didn't have, it doesn't get from the defaults either.
@@ -99,7 +100,7 @@ Task<Result<>> replay(RequestContext& context, const undo::CreateExternalPagingS
   if (!sound) co_return passed_on(sound);
   source.sound_profile = as_choice(*sound).sound_profile;
   source.latency = as_choice(*sound).latency;
-  const Batch batch = create_external_paging_source(former_zone(step, source.nice_name), source);
+  const Batch batch = create_external_paging_source(*site, former_zone(step, source.nice_name), source);
   const auto sent = co_await send_batch(context, batch);
   if (sent) audio_common::log::info(log_target, "Done with rollback...");
   co_return sent;
@@ -122,8 +123,7 @@ Task<Result<>> replay(RequestContext& context, const undo::RemoveAudioSitePaging
   if (!site) co_return passed_on(site);
   if (site->zone(step.zone_id)) {
     const auto removal = remove_audio_site_paging_source(*site, step.zone_id, step.device_id, step.source_type);
-    if (!removal) co_return passed_on(removal);
-    const auto sent = co_await send_batch(context, *removal);
+    const auto sent = co_await send_batch(context, removal);
     if (!sent) co_return sent;
   }
   Batch priorities;

@@ -120,7 +120,7 @@ Task<Result<SipReadProperties>> fetch_sip_details(LeaderClient& leader, Uuid dev
 Task<Result<PagingSourceReadProperties>> with_sip_details(LeaderClient& leader,
                                                           Result<PagingSourceReadProperties> instance, const Row& row,
                                                           bool minimal) {
-  if (!instance || minimal || !kind_of(row.source_type).is.sip) co_return instance;
+  if (!instance || minimal || !kind_of(instance->type).is.sip) co_return instance;
   auto section = co_await fetch_sip_details(leader, *instance->options.device_id, row);
   if (!section) co_return passed_on(section);
   instance->options.sip = std::make_shared<const SipReadProperties>(std::move(*section));

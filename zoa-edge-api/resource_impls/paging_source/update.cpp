@@ -44,12 +44,12 @@ class Update {
   Result<> prepare(AudioSite site) {
     if (const auto allowed = check_options(options_, kind_); !allowed) return allowed;
     if (body_.prio) body_.prio = resolve_paging_prio(*body_.prio, site, row_.zone_id);
-    if (const Zone* const zone = site.zone(row_.zone_id)) name_ = zone->nice_name;
+    const auto chain = find_paging_zone_selection_chain(site, row_.zone_id, kind_.type);
+    if (!chain) return passed_on(chain);
+    name_ = chain->zone->nice_name;
     if (kind_.is.external) return {};  // a "deviceId" means nothing to it
 
-    const auto device = device_id_of(row_);
-    if (!device) return passed_on(device);
-    old_device_ = *device;
+    old_device_ = chain->source->device.id;
     if (options_.device_id != old_device_) new_device_ = options_.device_id;
     return new_device_ ? check_device(site, change_.rows.all(), *new_device_, kind_.type) : Result<>();
   }
@@ -60,7 +60,7 @@ class Update {
     const auto sent = co_await change_site();
     if (!sent) co_return passed_on(sent);
 
-    row_.device_id = new_device_ ? new_device_ : old_device_;
+    if (new_device_) row_.device_id = new_device_;
     if (body_.sound_profile) row_.use_default_sound_profile = body_.sound_profile == SoundProfileSetting::Default;
     if (body_.latency) row_.use_default_latency = body_.latency == LatencySetting::Default;
     change_.rows.update(row_);
@@ -71,7 +71,7 @@ class Update {
       if (!removed) co_return passed_on(removed);
     }
 
-    const auto site = context_.leader.read_audio_site_data();
+    const auto site = read_site_in_step(change_);
     if (!site) co_return passed_on(site);
     auto instance = co_await build_instance_by_id(context_.leader, *site, row_, minimal);
     if (instance) announce(*site);
@@ -93,6 +93,8 @@ class Update {
   Task<Result<>> change_site() {
     const auto site = co_await read_site_showing(context_, new_device_, kind_.type);
     if (!site) co_return passed_on(site);
+    follow_paging_zones(change_, *site);
+    if (const auto row = change_.rows.get(row_.id); !row) co_return passed_on(row);
     const auto chain = find_paging_zone_selection_chain(*site, row_.zone_id, kind_.type);
     if (!chain) co_return passed_on(chain);
     placement_ = place_priority(body_.prio, *site, change_.rows.all(), row_.zone_id);
@@ -117,17 +119,15 @@ class Update {
 
     UpdateDestinations destinations = options_.destinations.value_or(UpdateDestinations());
     if (new_device_ && kind_.is.talkback) destinations = {std::vector<Uuid>(), std::vector{*new_device_}};
-    return update_paging_source(site, {.zone = row_.zone_id,
-                                       .type = kind_.type,
-                                       .device = old_device_,
-                                       .new_device = new_device_,
-                                       .nice_name = body_.nice_name,
-                                       .sound = *sound,
-                                       .gain_offset = body_.gain_offset,
-                                       .prio = placement_.priority,
-                                       .moves = placement_.moves,
-                                       .destinations = std::move(destinations),
-                                       .host = options_.external_rtp_host.value_or(UpdateExternalRtpHost())});
+    return update_paging_source(site, chain,
+                                {.new_device = new_device_,
+                                 .nice_name = body_.nice_name,
+                                 .sound = *sound,
+                                 .gain_offset = body_.gain_offset,
+                                 .prio = placement_.priority,
+                                 .moves = placement_.moves,
+                                 .destinations = std::move(destinations),
+                                 .host = options_.external_rtp_host.value_or(UpdateExternalRtpHost())});
   }
 
   void announce(const AudioSite& site) {
@@ -142,7 +142,7 @@ class Update {
     }
     json::Value given = json::value(body_);
     if (new_device_ || options_.external_rtp_host) {
-      const bool active = zone_source_flag(site, row_.zone_id, kind_.type);
+      const bool active = zone_source_flag(site, row_.zone_id);
       context_.publish_paging_source_active(row_.id, active);
       given.object()->set("active", active);
     }

@@ -169,10 +169,10 @@ Operational<ContentClass> content_class_of_class_setting(const ClassSetting& set
 }
 
 std::optional<float> music_max_volume(const AudioSite& site, const Zone& calibration_zone) {
-  const auto chain = walk_zone(site, calibration_zone.id, WalkTo::config);
-  if (!chain) return std::nullopt;
+  const ZoneChain chain = walk_zone(site, calibration_zone.id);
+  if (!chain.config) return std::nullopt;
   for (const ClassSetting& setting : site.class_settings) {
-    if (refers_to(chain->config->class_settings, setting.id) && content_class_of(setting) == ContentClass::Music)
+    if (refers_to(chain.config->class_settings, setting.id) && content_class_of(setting) == ContentClass::Music)
       return setting.max_volume;
   }
   return std::nullopt;

@@ -1,5 +1,7 @@
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/batch_patch_paging_source.h"
 
+#include <unordered_set>
+
 #include "audio_common/logging.h"
 #include "zoa-edge-api/records/paging_kinds.h"
 
@@ -49,9 +51,8 @@ json::Value references(std::span<const Uuid> ids) {
   return list;
 }
 
-json::Value activation(PagingSourceType type, bool on) {
-  if (type != PagingSourceType::LineIn) return nullptr;
-  return Object{{"actionActivated", on}};
+void build_remove_op(Batch& batch, std::string_view collection, const Uuid& id) {
+  Record(batch, collection, id).remove();
 }
 
 void build_add_zone_op(Batch& batch, const NewPagingZone& zone) {
@@ -65,87 +66,84 @@ void build_add_zone_op(Batch& batch, const NewPagingZone& zone) {
             {"childDevices", references(zone.destinations.devices)}});
 }
 
-void build_update_zone_ops(Batch& batch, const PagingSourceChange& change) {
-  Record zone(batch, "zones", change.zone);
+void build_update_zone_ops(Batch& batch, const Uuid& id, const PagingSourceChange& change) {
+  Record zone(batch, "zones", id);
   zone.replace_if_given("niceName", change.nice_name);
   if (const auto& zones = change.destinations.physical_zones) zone.replace("childZones", references(*zones));
   if (const auto& devices = change.destinations.devices) zone.replace("childDevices", references(*devices));
 }
 
 // Makes a device's source one that pages, or the device's own again.
-void build_source_ops(Batch& batch, const Uuid& id, PagingSourceType type, bool pages, const SoundSettings& sound,
+void build_source_ops(Batch& batch, const Source& played, bool pages, bool talkback, const SoundSettings& sound,
                       std::optional<double> gain_offset) {
-  Record source(batch, "sources", id);
+  Record source(batch, "sources", played.id);
   source.replace("class", pages ? json::Value("paging") : json::Value());
   source.replace("soundProfile", sound.sound_profile);
   source.replace("latency", sound.latency);
   source.replace("gainOffset", gain_offset);
-  source.replace("fullDuplex", pages && kind_of(type).is.talkback);
-  source.replace("activationSettings", activation(type, pages));
-}
-void build_source_update_ops(Batch& batch, const Uuid& id, PagingSourceType type, const SoundSettings& sound,
-                             std::optional<double> gain_offset) {
-  build_source_ops(batch, id, type, true, sound, gain_offset);
-}
-void build_source_reset_ops(Batch& batch, const Uuid& id, PagingSourceType type) {
-  build_source_ops(batch, id, type, false, {}, {});
+  source.replace("fullDuplex", talkback);
+  const bool is_line_in = played.type == kind_of(PagingSourceType::LineIn).site_source_type;
+  source.replace("activationSettings", is_line_in ? json::Value(Object{{"actionActivated", pages}}) : json::Value());
 }
 
-void build_add_source_selection_ops(Batch& batch, const Uuid& config, const Uuid& selection, const Uuid& source,
-                                    std::optional<std::int16_t> prio) {
-  Record(batch, "sourceSelections", selection)
-      .add({{"type", "sourceSelection"}, {"source", reference(source)}, {"prio", prio}, {"enabled", true}});
+// One that is only put back, and that another zone has played all the while, stays as it is.
+void build_take_ops(Batch& batch, const AudioSite& site, const Source& source, PagingSourceType type, bool is_put_back,
+                    const SoundSettings& sound, std::optional<double> gain_offset) {
+  if (is_put_back && RecordsInUse(site).by_zone(source.id)) return;
+  build_source_ops(batch, source, true, kind_of(type).is.talkback, sound, gain_offset);
+  for (const SourceSelection& selection : site.source_selections) {
+    if (selection.source.id == source.id) build_remove_op(batch, "sourceSelections", selection.id);
+  }
+}
+
+// Of selection and list entry what isn't there.
+void build_add_source_selection_ops(Batch& batch, const AudioSite& site, const Uuid& config, const Uuid& selection,
+                                    const Uuid& source, std::optional<std::int16_t> prio) {
+  if (!site.source_selection(selection)) {
+    Record(batch, "sourceSelections", selection)
+        .add({{"type", "sourceSelection"}, {"source", reference(source)}, {"prio", prio}, {"enabled", true}});
+  }
+  const DestinationConfig* const present = site.destination_config(config);
+  if (present && refers_to(present->source_selections, selection)) return;
   Record(batch, "destinationConfigs", config).append("sourceSelections", reference(selection));
 }
 
 // What makes a new zone play the source.
-void build_destination_config_ops(Batch& batch, const NewPagingZone& zone, const Uuid& source) {
-  Record(batch, "destinationConfigs", zone.destination_config).add({{"type", "destinationConfig"}, {"enabled", true}});
-  Record(batch, "zones", zone.id).replace("destinationConfig", reference(zone.destination_config));
-  build_add_source_selection_ops(batch, zone.destination_config, zone.selection, source, zone.prio);
+void build_destination_config_ops(Batch& batch, const AudioSite& site, const NewPagingZone& zone, const Uuid& source) {
+  const Uuid& config = zone.destination_config;
+  if (!site.destination_config(config)) {
+    Record(batch, "destinationConfigs", config).add({{"type", "destinationConfig"}, {"enabled", true}});
+  }
+  Record(batch, "zones", zone.id).replace("destinationConfig", reference(config));
+  build_add_source_selection_ops(batch, site, config, zone.selection, source, zone.prio);
   build_selection_prio_ops(batch, zone.moves);
 }
 
-void build_remove_zone_ops(Batch& batch, const Uuid& selection, const Uuid& config, const Uuid& zone) {
-  build_remove_op(batch, "sourceSelections", selection);
-  build_remove_op(batch, "destinationConfigs", config);
-  build_remove_op(batch, "zones", zone);
+// The device's own loudspeaker plays its source again, if it has one and did.
+void build_device_sink_selection_ops(Batch& batch, const AudioSite& site, const Source& source) {
+  const auto kind = std::ranges::find(paging_kinds, source.type, &PagingKind::site_source_type);
+  const auto sink = std::ranges::find(site.sinks, source.device.id, [](const Sink& s) { return s.device.id; });
+  if (kind == paging_kinds.end() || !kind->local_prio || sink == site.sinks.end()) return;
+  const auto plays_it = [&](const SourceSelection* selection) { return selection->source.id == source.id; };
+  const auto& config = sink->destination_config;
+  if (!config || !site.destination_config(config->id)) return;
+  if (std::ranges::any_of(selections_of(site, config), plays_it)) return;
+  build_add_source_selection_ops(batch, site, config->id, audio_common::random_uuid(), source.id, kind->local_prio);
 }
 
-void build_remove_local_selection_op(Batch& batch, const AudioSite& site, const Source& source) {
-  if (const SourceSelection* local = site.selection_of_source(source.id)) {
-    build_remove_op(batch, "sourceSelections", local->id);
-  }
-}
-
-Result<> build_device_sink_selection_ops(Batch& batch, const AudioSite& site, PagingSourceType type,
-                                         const Source& source) {
-  const auto prio = kind_of(type).local_prio;
-  if (!prio) return {};
-  const Uuid& device = source.device.id;
-  if (!site.device(device)) return internal_error("Device {} does not exist in the site", text(device));
-  const auto sink = std::ranges::find(site.sinks, device, [](const Sink& s) { return s.device.id; });
-  if (sink == site.sinks.end()) return internal_error("Device {} does not have any sinks", text(device));
-  if (!sink->destination_config) {
-    return internal_error("Device {} has a sink which is missing a destination config", text(device));
-  }
-  build_add_source_selection_ops(batch, sink->destination_config->id, audio_common::random_uuid(), source.id, prio);
-  return {};
-}
-
-// Gives one source back to its device and takes that of another, which is the result.
-Result<const Source*> build_move_ops(Batch& batch, const AudioSite& site, PagingSourceType type, const Source& from,
-                                     const Uuid& device, const SoundSettings& sound,
-                                     std::optional<double> gain_offset) {
-  const Source* const to = find_device_source(site, device, type);
+// Takes the source of another device, which is the result, and gives back the zone's, unless another zone plays it.
+Result<const Source*> build_move_ops(Batch& batch, const AudioSite& site, const ZoneChain& chain, const Uuid& device,
+                                     bool is_put_back, const SoundSettings& sound, std::optional<double> gain_offset) {
+  const Source* const to = find_device_source(site, device, *chain.type());
   if (!to) {
     log::error(target, "Invalid source type. Unable to find source id.");
     return internal_error("Invalid source type");
   }
-  if (const auto given = build_device_sink_selection_ops(batch, site, type, from); !given) return passed_on(given);
-  build_source_reset_ops(batch, from.id, type);
-  build_remove_local_selection_op(batch, site, *to);
-  build_source_update_ops(batch, to->id, type, sound, gain_offset);
+  if (!RecordsInUse(site, chain.zone->id).by_zone(chain.source->id)) {
+    build_device_sink_selection_ops(batch, site, *chain.source);
+    build_source_ops(batch, *chain.source, false, false, {}, {});
+  }
+  build_take_ops(batch, site, *to, *chain.type(), is_put_back, sound, gain_offset);
   return to;
 }
 
@@ -156,66 +154,28 @@ void build_update_source_selection_ops(Batch& batch, const Uuid& id, const Sourc
   selection.replace_if_given("prio", prio);
 }
 
-void build_sound_ops(Record source, const SoundSettings& sound, std::optional<double> gain_offset) {
-  source.replace_if_given("soundProfile", sound.sound_profile);
-  source.replace_if_given("latency", sound.latency);
-  source.replace_if_given("gainOffset", gain_offset);
-}
-
-Result<Batch> update_device_source(const AudioSite& site, const PagingSourceChange& change) {
-  const auto current = find_current_source(site, *change.device, change.type);
-  if (!current) return passed_on(current);
-  const double gain_offset = change.gain_offset.value_or((*current)->gain_offset.value_or(0.0));
-  Batch batch;
-  Result<const Source*> new_source = nullptr;
-  if (change.new_device) {
-    new_source = build_move_ops(batch, site, change.type, **current, *change.new_device, change.sound, gain_offset);
-    if (!new_source) return passed_on(new_source);
-  } else {
-    build_source_profile_ops(batch, (*current)->id, change.sound, gain_offset);
-  }
-  const SourceSelection* const selection = site.selection_of_source((*current)->id);
-  if (!selection) return internal_error("Failed to find source selection");
-  build_update_zone_ops(batch, change);
-  build_update_source_selection_ops(batch, selection->id, *new_source, change.prio);
-  return batch;
-}
-
-Result<Batch> update_external_source(const AudioSite& site, const PagingSourceChange& change) {
-  const auto chain = find_external_source_of_zone(site, change.zone);
-  if (!chain) return passed_on(chain);
-  const ExternalSource& source = *chain->external_source;
-  Batch batch;
-  build_update_zone_ops(batch, change);
-  build_external_source_update_ops(batch, source.id, change.sound,
-                                   change.gain_offset.value_or(source.gain_offset.value_or(0.0)), change.host);
-  build_update_source_selection_ops(batch, chain->selection->id, nullptr, change.prio);
-  return batch;
-}
-
-void restore_sound(Record source, const ZoneChain& chain, const SoundSettings& sound,
-                   std::optional<double> gain_offset) {
-  const SoundSettings present = sound_settings_of(chain);
-  source.restore("soundProfile", present.sound_profile, sound.sound_profile);
-  source.restore("latency", present.latency, sound.latency);
-  source.restore("gainOffset", chain.source ? chain.source->gain_offset : chain.external_source->gain_offset,
-                 gain_offset);
+Record played_record(Batch& batch, const ZoneChain& chain) {
+  if (chain.source) return Record(batch, "sources", chain.source->id);
+  return Record(batch, "externalSources", chain.external_source->id);
 }
 
 }  // namespace
 
-Batch create_external_paging_source(const NewPagingZone& zone, const ExternalSourceRollbackData& source) {
+Batch create_external_paging_source(const AudioSite& site, const NewPagingZone& zone,
+                                    const ExternalSourceRollbackData& source) {
   Batch batch;
   build_add_zone_op(batch, zone);
-  Record(batch, "externalSources", source.id)
-      .add({{"type", "externalRtp"},
-            {"address", json::value(source.address)},
-            {"port", source.port},
-            {"niceName", source.nice_name},
-            {"latency", json::value(source.latency)},
-            {"soundProfile", json::value(source.sound_profile)},
-            {"gainOffset", source.gain_offset}});
-  build_destination_config_ops(batch, zone, source.id);
+  if (!site.external_source(source.id)) {
+    Record(batch, "externalSources", source.id)
+        .add({{"type", "externalRtp"},
+              {"address", json::value(source.address)},
+              {"port", source.port},
+              {"niceName", source.nice_name},
+              {"latency", json::value(source.latency)},
+              {"soundProfile", json::value(source.sound_profile)},
+              {"gainOffset", source.gain_offset}});
+  }
+  build_destination_config_ops(batch, site, zone, source.id);
   return batch;
 }
 
@@ -230,15 +190,32 @@ Result<Batch> create_audio_site_paging_source(const AudioSite& site, const NewPa
   }
   Batch batch;
   build_add_zone_op(batch, zone);
-  build_source_update_ops(batch, source->id, type, sound, gain_offset);
-  build_remove_local_selection_op(batch, site, *source);
-  build_destination_config_ops(batch, zone, source->id);
+  if (!site.source_selection(zone.selection)) {
+    build_take_ops(batch, site, *source, type, zone.is_put_back, sound, gain_offset);
+  }
+  build_destination_config_ops(batch, site, zone, source->id);
   return batch;
 }
 
-Result<Batch> update_paging_source(const AudioSite& site, const PagingSourceChange& change) {
-  auto batch = change.device ? update_device_source(site, change) : update_external_source(site, change);
-  if (batch) build_selection_prio_ops(*batch, change.moves);
+Result<Batch> update_paging_source(const AudioSite& site, const ZoneChain& chain, const PagingSourceChange& change) {
+  const double gain_offset = change.gain_offset.value_or(chain.gain_offset().value_or(0.0));
+  Batch batch;
+  Result<const Source*> new_source = nullptr;
+  if (change.new_device) {
+    new_source = build_move_ops(batch, site, chain, *change.new_device, false, change.sound, gain_offset);
+    if (!new_source) return passed_on(new_source);
+  } else {
+    build_sound_ops(batch, chain, change.sound, gain_offset);
+  }
+  if (chain.external_source) {
+    Record external = played_record(batch, chain);
+    external.replace_if_given("niceName", change.nice_name);
+    external.replace_if_given("address", change.host.multicast_address);
+    external.replace_if_given("port", change.host.port);
+  }
+  build_update_zone_ops(batch, chain.zone->id, change);
+  build_update_source_selection_ops(batch, chain.selection->id, *new_source, change.prio);
+  build_selection_prio_ops(batch, change.moves);
   return batch;
 }
 
@@ -246,24 +223,29 @@ Result<Batch> revert_paging_source(const AudioSite& site, const undo::RevertUpda
                                    const SoundSettings& sound, std::optional<std::int16_t> prio) {
   Batch batch;
   if (!site.zone(former.zone_id)) return batch;
-  const PagingSourceType type = former.current_source_type;
-  const auto chain = find_paging_zone_selection_chain(site, former.zone_id, type);
+  const auto chain = find_paging_zone_selection_chain(site, former.zone_id, former.current_source_type);
   if (!chain) return passed_on(chain);
 
+  if (former.new_device && former.current_device_id && chain->source &&
+      chain->source->device.id == former.target_device_id) {
+    const auto back = build_move_ops(batch, site, *chain, *former.current_device_id, true, sound, former.gain_offset);
+    if (!back) return passed_on(back);
+    build_update_source_selection_ops(batch, chain->selection->id, *back, std::nullopt);
+  } else {
+    Record source = played_record(batch, *chain);
+    const SoundSettings present = sound_settings_of(*chain);
+    source.restore("soundProfile", present.sound_profile, sound.sound_profile);
+    source.restore("latency", present.latency, sound.latency);
+    source.restore("gainOffset", chain->gain_offset(), former.gain_offset);
+  }
   if (const ExternalSource* const external = chain->external_source) {
-    Record source(batch, "externalSources", external->id);
-    restore_sound(source, *chain, sound, former.gain_offset);
+    Record source = played_record(batch, *chain);
+    // It was renamed with its zone, or not at all.
+    if (chain->zone->nice_name != former.nice_name) source.restore("niceName", external->nice_name, former.nice_name);
     if (const auto& host = former.external_rtp_host) {
       source.restore("address", external->host().address, host->multicast_address);
       source.restore("port", external->host().port, host->port);
     }
-  } else if (former.new_device && former.current_device_id && chain->source->device.id == former.target_device_id) {
-    const auto back =
-        build_move_ops(batch, site, type, *chain->source, *former.current_device_id, sound, former.gain_offset);
-    if (!back) return passed_on(back);
-    build_update_source_selection_ops(batch, chain->selection->id, *back, std::nullopt);
-  } else {
-    restore_sound(Record(batch, "sources", chain->source->id), *chain, sound, former.gain_offset);
   }
 
   Record zone(batch, "zones", former.zone_id);
@@ -277,52 +259,36 @@ Result<Batch> revert_paging_source(const AudioSite& site, const undo::RevertUpda
   return batch;
 }
 
-Result<Batch> remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone,
-                                              const std::optional<Uuid>& device, PagingSourceType type) {
-  Batch batch;
-  if (kind_of(type).is.external) {
-    const auto chain = find_external_source_of_zone(site, zone);
-    if (!chain) return passed_on(chain);
-    build_remove_op(batch, "externalSources", chain->external_source->id);
-    build_remove_zone_ops(batch, chain->selection->id, chain->config->id, zone);
-    return batch;
+Batch remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone, const std::optional<Uuid>& device,
+                                      PagingSourceType type) {
+  const ZoneChain chain = walk_zone(site, zone);
+  const RecordsInUse others(site, zone);
+  const bool is_lost = !chain.type() && device;
+  const Source* const lost = is_lost ? find_device_source(site, *device, type) : nullptr;
+  std::unordered_set<Uuid> sources;
+  if (lost && lost->content_class == "paging") sources.insert(lost->id);
+
+  Batch batch, records, given_back;
+  for (const SourceSelection& selection : site.source_selections) {
+    const bool is_listed = chain.config && refers_to(chain.config->source_selections, selection.id);
+    if (others.contains(selection.id) || !(is_listed || sources.contains(selection.source.id))) continue;
+    build_remove_op(records, "sourceSelections", selection.id);
+    sources.insert(selection.source.id);
   }
-
-  const Source* const source = device ? find_device_source(site, *device, type) : nullptr;
-  if (!source) return internal_error("Unable to find source");
-  const SourceSelection* const selection = site.selection_of_source(source->id);
-  if (!selection) return internal_error("Unable to find source selection");
-  const Zone* const found = site.zone(zone);
-  if (!found || !found->destination_config) return internal_error("Unable to find destination config");
-  build_source_reset_ops(batch, source->id, type);
-  build_remove_zone_ops(batch, selection->id, found->destination_config->id, zone);
-  if (const auto given = build_device_sink_selection_ops(batch, site, type, *source); !given) return passed_on(given);
-  return batch;
-}
-
-std::optional<ZoneChain> find_stranded_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type) {
-  auto chain = walk_zone(site, zone, WalkTo::selection);
-  if (!chain || kind_of(type).is.external) return std::nullopt;
-  chain->source = site.source(chain->selection->source.id);
-  if (chain->source && site.device(chain->source->device.id)) return std::nullopt;
-  return *chain;
-}
-
-Batch remove_stranded_paging_source(const ZoneChain& chain, PagingSourceType type) {
-  Batch batch;
-  if (chain.source) build_source_reset_ops(batch, chain.source->id, type);
-  build_remove_zone_ops(batch, chain.selection->id, chain.config->id, chain.zone->id);
-  return batch;
-}
-
-Result<ZoneChain> find_paging_zone_selection_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type) {
-  const auto chain = walk_zone(site, zone, source_of(type));
-  if (chain) return *chain;
-  if (chain.error().at == BrokenChain::At::zone) return internal_error("Paging zone {} is missing", text(zone));
-  if (chain.error().at == BrokenChain::At::config_reference) {
-    return internal_error("Paging zone {} is missing a destination config", text(zone));
+  for (const Uuid& id : sources) {
+    const Source* const source = site.source(id);
+    if (source && !others.by_zone(id)) {
+      build_source_ops(batch, *source, false, false, {}, {});
+      build_device_sink_selection_ops(given_back, site, *source);
+    }
+    if (site.external_source(id) && !others.contains(id)) build_remove_op(batch, "externalSources", id);
   }
-  return std::unexpected(lookup_error(chain.error()));
+  if (chain.config && !others.contains(chain.config->id))
+    build_remove_op(records, "destinationConfigs", chain.config->id);
+  build_remove_op(records, "zones", zone);
+  std::ranges::move(records, std::back_inserter(batch));
+  std::ranges::move(given_back, std::back_inserter(batch));
+  return batch;
 }
 
 SoundSettings sound_settings_of(const ZoneChain& chain) {
@@ -344,31 +310,16 @@ const Source* find_device_source(const AudioSite& site, const Uuid& device, Pagi
   return found == sources.end() ? nullptr : *found;
 }
 
-Result<const Source*> find_current_source(const AudioSite& site, const Uuid& device, PagingSourceType type) {
-  if (const Source* const source = find_device_source(site, device, type)) return source;
-  log::error(target, "Invalid source type. Unable to find current source id.");
-  return internal_error("Invalid source type");
-}
-
-void build_source_profile_ops(Batch& batch, const Uuid& source, const SoundSettings& sound,
-                              std::optional<double> gain_offset) {
-  build_sound_ops(Record(batch, "sources", source), sound, gain_offset);
-}
-
-void build_external_source_update_ops(Batch& batch, const Uuid& source, const SoundSettings& sound,
-                                      std::optional<double> gain_offset, const UpdateExternalRtpHost& host) {
-  Record external(batch, "externalSources", source);
-  build_sound_ops(external, sound, gain_offset);
-  external.replace_if_given("address", host.multicast_address);
-  external.replace_if_given("port", host.port);
+void build_sound_ops(Batch& batch, const ZoneChain& chain, const SoundSettings& sound,
+                     std::optional<double> gain_offset) {
+  Record source = played_record(batch, chain);
+  source.replace_if_given("soundProfile", sound.sound_profile);
+  source.replace_if_given("latency", sound.latency);
+  source.replace_if_given("gainOffset", gain_offset);
 }
 
 void build_selection_prio_ops(Batch& batch, std::span<const SourceSelectionIdAndPrio> moves) {
   for (const auto& [id, prio] : moves) build_update_source_selection_ops(batch, id, nullptr, prio);
-}
-
-void build_remove_op(Batch& batch, std::string_view collection, const Uuid& id) {
-  Record(batch, collection, id).remove();
 }
 
 }  // namespace zoa_edge_api

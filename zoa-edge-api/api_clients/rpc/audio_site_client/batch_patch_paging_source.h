@@ -32,17 +32,16 @@ struct NewPagingZone {
   PriorityMoves moves;
   Uuid destination_config = audio_common::random_uuid();
   Uuid selection = audio_common::random_uuid();
+  bool is_put_back = false;  // what others use of it is still there, and stays as it is
 };
-Batch create_external_paging_source(const NewPagingZone& zone, const ExternalSourceRollbackData& source);
+Batch create_external_paging_source(const AudioSite& site, const NewPagingZone& zone,
+                                    const ExternalSourceRollbackData& source);
 // The device's own selection of the source goes.
 Result<Batch> create_audio_site_paging_source(const AudioSite& site, const NewPagingZone& zone, const Uuid& device,
                                               PagingSourceType type, const SoundSettings& sound, double gain_offset);
 
 // What is absent stays as it is.
 struct PagingSourceChange {
-  Uuid zone;
-  PagingSourceType type;
-  std::optional<Uuid> device;      // none for an external source
   std::optional<Uuid> new_device;  // of a move
   std::optional<std::string> nice_name;
   SoundSettings sound;
@@ -52,37 +51,27 @@ struct PagingSourceChange {
   UpdateDestinations destinations;
   UpdateExternalRtpHost host;
 };
-Result<Batch> update_paging_source(const AudioSite& site, const PagingSourceChange& change);
+// The chain is whole.
+Result<Batch> update_paging_source(const AudioSite& site, const ZoneChain& chain, const PagingSourceChange& change);
 
 // Puts back all that the checkpoint holds, with `sound` and `prio` in the place of its settings; the other sources'
 // priorities are not its matter. Only what differs from the site is in the batch, and nothing for a zone that is gone.
 Result<Batch> revert_paging_source(const AudioSite& site, const undo::RevertUpdatePagingSource& former,
                                    const SoundSettings& sound, std::optional<std::int16_t> prio);
 
-// A device's source goes back to the device's own sink.
-Result<Batch> remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone,
-                                              const std::optional<Uuid>& device, PagingSourceType type);
+// The zone goes, and all that nobody else needs then; a device's source that no other zone plays goes back to its
+// device. Whatever others have removed is no matter. Where the way to the source is lost, device and type tell it.
+Batch remove_audio_site_paging_source(const AudioSite& site, const Uuid& zone, const std::optional<Uuid>& device,
+                                      PagingSourceType type);
 
-// A paging source whose device has left the site, or whose source has; none for any other. Its `source` may be null.
-std::optional<ZoneChain> find_stranded_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type);
-// What is left of it. No batch can bring that back.
-Batch remove_stranded_paging_source(const ZoneChain& chain, PagingSourceType type);
-
-// The walk to the zone's source, and that source's settings.
-Result<ZoneChain> find_paging_zone_selection_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type);
 SoundSettings sound_settings_of(const ZoneChain& chain);
 
-// By its type alone, whatever uses it now; null when the site shows none.
+// A source that is to be taken: by its type alone, whatever uses it now; null when the site shows none.
 const Source* find_device_source(const AudioSite& site, const Uuid& device, PagingSourceType type);
-// The same, of a source that must be there.
-Result<const Source*> find_current_source(const AudioSite& site, const Uuid& device, PagingSourceType type);
 
 // Pieces for other batches; of the settings only those that are given.
-void build_source_profile_ops(Batch& batch, const Uuid& source, const SoundSettings& sound,
-                              std::optional<double> gain_offset = {});
-void build_external_source_update_ops(Batch& batch, const Uuid& source, const SoundSettings& sound,
-                                      std::optional<double> gain_offset = {}, const UpdateExternalRtpHost& host = {});
+void build_sound_ops(Batch& batch, const ZoneChain& chain, const SoundSettings& sound,
+                     std::optional<double> gain_offset = {});
 void build_selection_prio_ops(Batch& batch, std::span<const SourceSelectionIdAndPrio> moves);
-void build_remove_op(Batch& batch, std::string_view collection, const Uuid& id);
 
 }  // namespace zoa_edge_api

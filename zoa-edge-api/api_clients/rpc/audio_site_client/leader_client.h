@@ -64,8 +64,8 @@ class LeaderClient {
       : paths_(std::move(paths)), client_(std::move(executor)) {}
 
   Result<AudioSite> read_audio_site_data() const { return read_audio_site_file(paths_.site_file); }
-  // Whether the file is still the one that this was read from.
-  bool is_current(const AudioSite& site) const { return site.stamp && site.stamp == stamp_of(paths_.site_file); }
+  // Whether a site with that stamp was read from the file that is there now.
+  bool is_current(const std::optional<FileStamp>& stamp) const { return stamp && stamp == stamp_of(paths_.site_file); }
 
   // The body of a 2xx answer. A device's refusal that has no kind of its own is a ProxyCgiError with its body.
   Task<Result<std::string>> send_request(LeaderRequest request);

@@ -1,5 +1,7 @@
 #include "zoa-edge-api/api_clients/rpc/audio_site_client/lookups.h"
 
+#include "zoa-edge-api/records/paging_kinds.h"
+
 namespace zoa_edge_api {
 
 namespace {
@@ -10,66 +12,103 @@ const T* first(const std::vector<T>& records, auto fits) {
   return found == records.end() ? nullptr : &*found;
 }
 
-Result<ZoneChain> worded(std::expected<ZoneChain, BrokenChain> chain) {
-  if (!chain) return std::unexpected(lookup_error(chain.error()));
-  return *chain;
+std::unexpected<CallServiceError> gap_error(const ZoneChain& chain) {
+  static constexpr std::string_view texts[] = {
+      "",
+      "Paginig zone {} is missing.",
+      "Paging zone {} is missing a destination config.",
+      "Unable to find destination config {}",
+      "sourceSelections is empty",
+      "Unable to find source selection {}",
+      "Unable to find source {}",
+  };
+  return internal_error("{}", fmt::format(fmt::runtime(texts[std::to_underlying(chain.gap)]), text(chain.gap_id)));
+}
+
+template <class T>
+Result<ZoneChain> leading_to(T ZoneChain::*record, const ZoneChain& chain) {
+  if (chain.*record) return chain;
+  return gap_error(chain);
 }
 
 }  // namespace
 
-std::expected<ZoneChain, BrokenChain> walk_zone(const AudioSite& site, const Uuid& zone, WalkTo end) {
-  using At = BrokenChain::At;
-  const auto broken = [](At at, const Uuid& id) { return std::unexpected(BrokenChain{at, id}); };
-
-  ZoneChain chain{.zone = site.zone(zone)};
-  if (!chain.zone) return broken(At::zone, zone);
-  if (!chain.zone->destination_config) return broken(At::config_reference, zone);
-  const Uuid& config = chain.zone->destination_config->id;
-  chain.config = site.destination_config(config);
-  if (!chain.config) return broken(At::config, config);
-  if (end == WalkTo::config) return chain;
-
-  if (chain.config->source_selections.empty()) return broken(At::selection_list, config);
-  const Uuid& selection = chain.config->source_selections.front().id;
-  chain.selection = site.source_selection(selection);
-  if (!chain.selection) return broken(At::selection, selection);
-
-  const Uuid& source = chain.selection->source.id;
-  if (end == WalkTo::source) {
-    chain.source = site.source(source);
-    if (!chain.source) return broken(At::source, source);
-  } else if (end == WalkTo::external_source) {
-    chain.external_source = site.external_source(source);
-    if (!chain.external_source) return broken(At::external_source, source);
-  }
-  return chain;
+std::optional<PagingSourceType> ZoneChain::type() const {
+  if (external_source) return PagingSourceType::ExternalRtp;
+  return source ? from_site_source_type(source->full_duplex, source->type) : std::nullopt;
 }
 
-CallServiceError lookup_error(const BrokenChain& broken) {
-  static constexpr std::string_view texts[] = {
-      "Paginig zone {} is missing.",          "Paging zone {} is missing a destination config.",
-      "Unable to find destination config {}", "sourceSelections is empty",
-      "Unable to find source selection {}",   "Unable to find source {}",
-      "Unable to find external source {}",
+std::optional<double> ZoneChain::gain_offset() const {
+  return source ? source->gain_offset : external_source->gain_offset;
+}
+
+ZoneChain walk_zone(const AudioSite& site, const Uuid& zone) {
+  using Gap = ZoneChain::Gap;
+  ZoneChain chain{.zone = site.zone(zone)};
+  const auto ending = [&](Gap gap, const Uuid& id) {
+    chain.gap = gap;
+    chain.gap_id = id;
+    return chain;
   };
-  return {ErrorKind::InternalError, fmt::format(fmt::runtime(texts[std::to_underlying(broken.at)]), text(broken.id))};
+  if (!chain.zone) return ending(Gap::zone, zone);
+  if (!chain.zone->destination_config) return ending(Gap::config_reference, zone);
+  const Uuid& config = chain.zone->destination_config->id;
+  chain.config = site.destination_config(config);
+  if (!chain.config) return ending(Gap::config, config);
+
+  if (chain.config->source_selections.empty()) return ending(Gap::selection_list, config);
+  const auto selections = selections_of(site, chain.zone->destination_config);
+  if (selections.empty()) return ending(Gap::selection, chain.config->source_selections.front().id);
+  chain.selection = selections.front();
+  const Uuid& source = chain.selection->source.id;
+  chain.source = site.source(source);
+  chain.external_source = chain.source ? nullptr : site.external_source(source);
+  return chain.source || chain.external_source ? chain : ending(Gap::source, source);
 }
 
 Result<ZoneChain> find_zone_destination_config(const AudioSite& site, const Uuid& zone) {
-  return worded(walk_zone(site, zone, WalkTo::config));
-}
-Result<ZoneChain> find_zone_source_selection(const AudioSite& site, const Uuid& zone) {
-  return worded(walk_zone(site, zone, WalkTo::selection));
-}
-Result<ZoneChain> find_external_source_of_zone(const AudioSite& site, const Uuid& zone) {
-  return worded(walk_zone(site, zone, WalkTo::external_source));
+  return leading_to(&ZoneChain::config, walk_zone(site, zone));
 }
 
-bool zone_source_flag(const AudioSite& site, const Uuid& zone, PagingSourceType type) {
-  const auto chain = walk_zone(site, zone, source_of(type));
-  if (!chain) return false;
-  const auto& status = chain->source ? chain->source->status : chain->external_source->status;
-  return status && status->active;
+Result<ZoneChain> find_zone_source_selection(const AudioSite& site, const Uuid& zone) {
+  return leading_to(&ZoneChain::selection, walk_zone(site, zone));
+}
+
+Result<ZoneChain> find_external_source_of_zone(const AudioSite& site, const Uuid& zone) {
+  const ZoneChain chain = walk_zone(site, zone);
+  if (!chain.selection) return gap_error(chain);
+  if (chain.external_source) return chain;
+  return internal_error("Unable to find external source {}", text(chain.selection->source.id));
+}
+
+Result<ZoneChain> find_paging_zone_selection_chain(const AudioSite& site, const Uuid& zone, PagingSourceType type) {
+  const ZoneChain chain = walk_zone(site, zone);
+  if (chain.type()) return chain;
+  if (chain.source) {
+    return internal_error("Device {} have no registered {} source", text(chain.source->device.id),
+                          kind_of(type).display_name);
+  }
+  if (chain.gap == ZoneChain::Gap::zone) return internal_error("Paging zone {} is missing", text(zone));
+  if (chain.gap == ZoneChain::Gap::config_reference) {
+    return internal_error("Paging zone {} is missing a destination config", text(zone));
+  }
+  return type == PagingSourceType::ExternalRtp ? find_external_source_of_zone(site, zone) : gap_error(chain);
+}
+
+bool zone_source_flag(const AudioSite& site, const Uuid& zone) {
+  const ZoneChain chain = walk_zone(site, zone);
+  const auto is_active = [](const auto* source) { return source && source->status && source->status->active; };
+  return is_active(chain.source) || is_active(chain.external_source);
+}
+
+std::vector<const SourceSelection*> selections_of(const AudioSite& site, const std::optional<Reference>& config) {
+  std::vector<const SourceSelection*> selections;
+  const DestinationConfig* const found = config ? site.destination_config(config->id) : nullptr;
+  if (!found) return selections;
+  for (const Reference& listed : found->source_selections) {
+    if (const SourceSelection* const selection = site.source_selection(listed.id)) selections.push_back(selection);
+  }
+  return selections;
 }
 
 std::vector<const Zone*> paging_source_zones(const AudioSite& site) {
@@ -79,17 +118,23 @@ std::vector<const Zone*> paging_source_zones(const AudioSite& site) {
   return zones;
 }
 
-Result<const Zone*> find_paging_zone(const AudioSite& site, const Uuid& zone) {
-  if (const Zone* found = site.zone(zone)) return found;
-  return std::unexpected(lookup_error({BrokenChain::At::zone, zone}));
+RecordsInUse::RecordsInUse(const AudioSite& site, const std::optional<Uuid>& except_by) {
+  const auto add = [&](const std::optional<Reference>& config, bool of_zone) {
+    if (config) by_zone_[config->id] |= of_zone;
+    for (const SourceSelection* selection : selections_of(site, config)) {
+      by_zone_[selection->id] |= of_zone;
+      by_zone_[selection->source.id] |= of_zone;
+    }
+  };
+  for (const Zone& zone : site.zones)
+    if (zone.id != except_by) add(zone.destination_config, true);
+  for (const Sink& sink : site.sinks) add(sink.destination_config, false);
+  for (const Site& one : site.sites) add(one.destination_config, false);
 }
 
-Result<const Zone*> zones_of_source_selection(const AudioSite& site, const Uuid& selection) {
-  for (const Zone* zone : paging_source_zones(site)) {
-    const auto* config = zone->destination_config ? site.destination_config(zone->destination_config->id) : nullptr;
-    if (config && refers_to(config->source_selections, selection)) return zone;
-  }
-  return internal_error("Could not find zone for sourceSelection id {}", text(selection));
+bool RecordsInUse::by_zone(const Uuid& id) const {
+  const auto found = by_zone_.find(id);
+  return found != by_zone_.end() && found->second;
 }
 
 Result<const ClassSetting*> find_class_setting(const AudioSite& site, const Uuid& id) {

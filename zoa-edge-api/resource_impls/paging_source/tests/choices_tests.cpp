@@ -106,8 +106,10 @@ TEST(Auto, PrefersTheDeviceWithTheLeastToDo) {
 
 TEST(Availability, TheInputMustBeFree) {
   const Uuid selected = random_uuid(), without = random_uuid(), input = random_uuid();
-  const AudioSite site{{.sources = {Source{.type = "HardwareAudioInput0", .id = input, .device = {.id = selected}}},
-                        .source_selections = {SourceSelection{.source = {.id = input}}}}};
+  const AudioSite site{{.zones = {Zone{.destination_config = Reference()}},
+                        .sources = {Source{.type = "HardwareAudioInput0", .id = input, .device = {.id = selected}}},
+                        .source_selections = {SourceSelection{.source = {.id = input}}},
+                        .destination_configs = {DestinationConfig{.source_selections = {Reference()}}}}};
   const Rows rows;
   const Availabilities availabilities(site, rows);
   const auto kinds = [&](const Uuid& id) {

@@ -11,8 +11,7 @@ TEST(Lookups, TheWalkSaysWhichStepFailed) {
   const auto failure = [&] {
     const AudioSite site(data);
     const auto chain = find_external_source_of_zone(site, zone);
-    EXPECT_EQ(zone_source_flag(site, zone, PagingSourceType::ExternalRtp), chain.has_value());
-    EXPECT_FALSE(zone_source_flag(site, zone, PagingSourceType::LineIn));
+    EXPECT_EQ(zone_source_flag(site, zone), chain.has_value());
     return chain ? "" : chain.error().message;
   };
   EXPECT_EQ(failure(), "Paginig zone " + text(zone) + " is missing.");
@@ -22,10 +21,9 @@ TEST(Lookups, TheWalkSaysWhichStepFailed) {
   EXPECT_EQ(failure(), "Unable to find destination config " + text(config));
   data.destination_configs = {{.id = config}};
   EXPECT_EQ(failure(), "sourceSelections is empty");
-  data.destination_configs[0].source_selections = {{.id = selection}, {.id = zone}};
-  data.source_selections = {{.id = zone}};
-  EXPECT_EQ(failure(), "Unable to find source selection " + text(selection));
-  data.source_selections.push_back({selection, {.id = source}});
+  data.destination_configs[0].source_selections = {{.id = zone}, {.id = selection}};
+  EXPECT_EQ(failure(), "Unable to find source selection " + text(zone));
+  data.source_selections = {{selection, {.id = source}}};  // the first that is there
   EXPECT_EQ(failure(), "Unable to find external source " + text(source));
   data.external_sources = {{.id = source, .status = SourceStatus{.active = true}}, {.id = source}};
   EXPECT_EQ(failure(), "");
