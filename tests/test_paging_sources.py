@@ -400,6 +400,17 @@ class Others(Sources):
                     after['destinationConfigs'].popitem()
                 self.assertEqual(after, before)
 
+    def test_others_may_rewire_a_zone_in_several_steps(self):
+        id = self.create('quirnPaging')['id']
+        zone, selection, played = self.in_site(id)
+        entries, new = f'/destinationConfigs/{zone["destinationConfig"]["id"]}/sourceSelections', str(uuid.uuid4())
+        for changes, status in [([add(entries, [])], 500), ([add(entries, [reference(selection['id'])])], 200),
+                                ([add(f'/sourceSelections/{selection["id"]}/source', reference(new))], 500),
+                                ([add(f'/sources/{new}', played)], 200)]:
+            self.leader.batch(changes=changes)
+            self.settle()  # with the removal of something else
+            self.assertEqual((self.lists()[0], list(self.rows())), (status, [id]))
+
     def test_two_sources_may_share_what_they_play(self):
         line_in, zone, selection = f'{A} HardwareAudioInput0', str(uuid.uuid4()), str(uuid.uuid4())
         ours = self.create('lineIn', A, 4500, 'Ours')
@@ -442,21 +453,26 @@ class Others(Sources):
         self.expect(200, 'DELETE', path)
         self.assertEqual(self.leader.record('sources', id_of(f'{A} QUIRNAudio'))['class'], None)
 
-    def test_a_change_that_meets_the_removal_of_its_zone(self):
-        for method, body in ('DELETE', None), ('PATCH', {'niceName': 'New', 'options': {'sip': {}}}):
-            with self.subTest(method):
+    def test_a_change_that_meets_one_of_others(self):
+        stream = self.in_site(self.create('externalRtp')['id'])[2]['id']
+        gone, move = (404, 'Entry not found: pagingSources'), {'options': {'deviceId': B}}
+        for method, body, is_removed in ('DELETE', None, True), ('PATCH', move, True), ('PATCH', move, False):
+            with self.subTest(method, is_removed=is_removed):
                 id = self.create('sipPaging', sip=sip())['id']
-                zone = self.in_site(id)[0]['id']
+                zone, selection, _ = self.in_site(id)
                 self.settle()
                 self.leader.fault(how='hold', path=A)
                 with concurrent.futures.ThreadPoolExecutor() as pool:
                     reply = pool.submit(self.refusal, method, f'pagingSources/{id}', body)
                     eventually(self.leader.held)
-                    self.leader.batch(changes=[remove(f'/zones/{zone}')])
+                    self.leader.batch(changes=[remove(f'/zones/{zone["id"]}') if is_removed else
+                                               add(f'/sourceSelections/{selection["id"]}/source', reference(stream))])
                     self.leader.release()
-                self.assertEqual(reply.result(), (404, 'Entry not found: pagingSources'))
-                eventually(lambda: not self.rows() and not self.device(A)['accounts'])
-                self.start_afresh()
+                meanwhile = 409, f'Paging source {id} was moved by others meanwhile'
+                self.assertEqual(reply.result(), gone if is_removed else meanwhile)
+                if not is_removed:
+                    self.expect(200, 'DELETE', f'pagingSources/{id}')
+                eventually(lambda: id not in self.rows() and not self.device(A)['accounts'])
 
     def test_a_source_that_moved_while_the_service_was_away_and_whose_new_device_left_too(self):
         id, moved = self.create('quirnPaging', A)['id'], id_of(f'{B} QUIRNAudio')

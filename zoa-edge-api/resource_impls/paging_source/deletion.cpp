@@ -105,8 +105,10 @@ bool is_lost(const AudioSite& site, const Row& row, const ZoneChain& chain) {
          find_device_source(site, *row.device_id, row.source_type);
 }
 
-bool is_lost_by(const Uuid& removed, const Row& row, const ZoneChain& chain) {
-  return chain.gap == ZoneChain::Gap::selection_list || chain.gap_id == removed || row.device_id == removed;
+// Others may rewire a zone in several steps: what is only missing between two of them must not be taken for removed.
+bool is_lost_by(const RemovedRecord& removed, const Row& row, const ZoneChain& chain) {
+  if (chain.gap == ZoneChain::Gap::selection_list) return removed.collection == "sourceSelections";
+  return chain.gap_id == removed.id || row.device_id == removed.id;
 }
 
 }  // namespace
@@ -171,7 +173,7 @@ void forget(Change& change, const AudioSite& site, const Row& row) {
   drop_row(change, row);
 }
 
-Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<Uuid> removed) {
+Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<RemovedRecord> removed) {
   const Rows rows = change.rows.all();
   for (const Row& row : rows) {
     const ZoneChain chain = walk_zone(site, row.zone_id);

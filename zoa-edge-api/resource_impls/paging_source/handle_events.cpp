@@ -187,7 +187,8 @@ Task<Result<>> handle_site_change(RequestContext& context, FollowedSite& followe
   }
   const auto record = audio_common::parse_uuid(parts[3]);
   if (body.op != PatchOperation::Remove || parts.size() > 4 || !record) co_return Result<>();
-  co_return co_await forget_lost_sources(*change, std::move(*site), *record);
+  const RemovedRecord removed{parts[2], *record};
+  co_return co_await forget_lost_sources(*change, std::move(*site), removed);
 }
 
 Task<Result<>> catch_up_with_site(RequestContext& context, FollowedSite& followed) {

@@ -94,7 +94,11 @@ class Update {
     const auto site = co_await read_site_showing(context_, new_device_, kind_.type);
     if (!site) co_return passed_on(site);
     follow_paging_zones(change_, *site);
-    if (const auto row = change_.rows.get(row_.id); !row) co_return passed_on(row);
+    const auto row = change_.rows.get(row_.id);
+    if (!row) co_return passed_on(row);
+    if (row->source_type != row_.source_type || row->device_id != row_.device_id) {
+      co_return failure(ErrorKind::Conflict, "Paging source {} was moved by others meanwhile", text(row_.id));
+    }
     const auto chain = find_paging_zone_selection_chain(*site, row_.zone_id, kind_.type);
     if (!chain) co_return passed_on(chain);
     placement_ = place_priority(body_.prio, *site, change_.rows.all(), row_.zone_id);
