@@ -445,6 +445,20 @@ class Others(Sources):
         self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))
         self.assertEqual([one['id'] for one in self.instances()], [stream])
 
+    def test_with_a_source_goes_its_own_account_only(self):
+        self.show_sip_sources()
+        moved, other = (self.create('sipPaging', device, sip=sip(tls()))['id'] for device in (A, B))
+        self.leader.set(f'/sourceSelections/{self.in_site(moved)[1]["id"]}/source', link(f'{B} SIP'))
+        self.settle()
+        self.expect(200, 'DELETE', f'pagingSources/{moved}')
+        self.read(f'pagingSources/{other}')
+
+        # Its zone is gone, as the replacement finds: what is cleaned up after it isn't the new one's.
+        self.leader.batch(heard=False, changes=[remove(f'/zones/{self.in_site(other)[0]["id"]}')])
+        self.expect(200, 'PUT', f'pagingSources/{other}', source('sipPaging', B, sip=sip(tls('new', []))))
+        self.read(f'pagingSources/{other}')
+        self.assertEqual(len(self.device(B)['certificates']), 1)
+
     def test_a_device_without_a_loudspeaker(self):
         self.leader.batch(changes=[remove(f'/sinks/{id_of(f"{device} sink")}') for device in (A, B)])
         path = f'pagingSources/{self.create("quirnPaging")["id"]}'

@@ -90,7 +90,8 @@ Task<> remove_remains(RequestContext& context, Row row) {
 
 Task<> clean_device_of_forgotten(RequestContext& context, Row row) {
   const auto rows = get_all(context.db);
-  if (rows && sharers_of_account(*rows, row) == 0) co_await clean_device(context, row);
+  if (!rows || sharers_of_account(*rows, row) > 0) row.sip_acc_id.reset();
+  co_await clean_device(context, row);
 }
 
 void drop_row(Change& change, const Row& row) {
