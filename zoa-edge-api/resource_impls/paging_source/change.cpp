@@ -14,7 +14,7 @@ Result<Change> Change::begin(RequestContext& context, FollowedSite& followed) {
 }
 
 void follow_paging_zones(Change& change, const AudioSite& site) {
-  if (site.stamp && site.stamp == change.followed) return;
+  if (site.stamp && site.stamp == change.followed.stamp) return;
   bool all_play = true;
   const Rows rows = change.rows.all();
   for (Row row : rows) {
@@ -23,6 +23,7 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
       forget(change, site, row);
       continue;
     }
+    if (chain.selection) change.followed.selections[row.zone_id] = chain.selection->id;
     const auto type = chain.type();
     all_play &= type.has_value();
     // A stream keeps the device that may have an account of it.
@@ -40,7 +41,7 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
                         audio_common::random_uuid()});
   }
   if (!all_play) return;
-  change.context.after_commit([&followed = change.followed, stamp = site.stamp]() -> Task<> {
+  change.context.after_commit([&followed = change.followed.stamp, stamp = site.stamp]() -> Task<> {
     followed = stamp;
     co_return;
   });

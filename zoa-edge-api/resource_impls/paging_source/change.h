@@ -7,6 +7,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "zoa-edge-api/core/api_router/request_context.h"
@@ -19,9 +20,13 @@ inline constexpr std::string_view log_target = "zoa_dezu_api::resource_impls::pa
 inline constexpr std::string_view instances_path = "pagingSources/instances";
 inline constexpr std::string_view availabilities_path = "pagingSourceAvailabilities";
 
-// The site whose every paging source plays, as its committed row says. The notifications of a change all name the same
-// site: it needs to be read once. Owned by the resource; only the holder of the turn uses it.
-using FollowedSite = std::optional<FileStamp>;
+// What following the site leaves for the next time. Owned by the resource; only the holder of the turn uses it.
+struct FollowedSite {
+  // Of the site whose every source plays, as its committed row says. The notifications of one change name one version
+  // of the site, which needs to be read once.
+  std::optional<FileStamp> stamp;
+  std::unordered_map<Uuid, Uuid> selections;  // what each zone played last: a list that lacks it doesn't tell
+};
 
 struct Change {
   static Result<Change> begin(RequestContext& context, FollowedSite& followed);

@@ -96,6 +96,7 @@ Task<> clean_device_of_forgotten(RequestContext& context, Row row) {
 
 void drop_row(Change& change, const Row& row) {
   change.rows.remove(row.id);
+  change.followed.selections.erase(row.zone_id);
   change.context.publish_empty_payload(row.id);  // or the center would take it for active, or silent, for ever
 }
 
@@ -107,9 +108,10 @@ bool is_lost(const AudioSite& site, const Row& row, const ZoneChain& chain) {
 }
 
 // Others may rewire a zone in several steps: what is only missing between two of them must not be taken for removed.
-bool is_lost_by(const RemovedRecord& removed, const Row& row, const ZoneChain& chain) {
-  if (chain.gap == ZoneChain::Gap::selection_list) return removed.collection == "sourceSelections";
-  return chain.gap_id == removed.id || row.device_id == removed.id;
+bool is_lost_by(const Uuid& removed, const Change& change, const Row& row, const ZoneChain& chain) {
+  if (chain.gap_id == removed || row.device_id == removed) return true;
+  const auto played = change.followed.selections.find(row.zone_id);
+  return played != change.followed.selections.end() && played->second == removed;
 }
 
 }  // namespace
@@ -174,11 +176,11 @@ void forget(Change& change, const AudioSite& site, const Row& row) {
   drop_row(change, row);
 }
 
-Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<RemovedRecord> removed) {
+Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<Uuid> removed) {
   const Rows rows = change.rows.all();
   for (const Row& row : rows) {
     const ZoneChain chain = walk_zone(site, row.zone_id);
-    if (!chain.zone || !is_lost(site, row, chain) || (removed && !is_lost_by(*removed, row, chain))) continue;
+    if (!chain.zone || !is_lost(site, row, chain) || (removed && !is_lost_by(*removed, change, row, chain))) continue;
     const bool is_ours = chain.zone->has(ZoneTag::InternalCreated);
     if (is_ours) {
       const Batch batch = removal(site, row);

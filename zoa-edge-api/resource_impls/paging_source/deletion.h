@@ -16,13 +16,9 @@ void announce_removal(Change& change, const AudioSite& site, const Row& row);
 // A source whose zone is gone. Its device is cleaned after the commit.
 void forget(Change& change, const AudioSite& site, const Row& row);
 
-struct RemovedRecord {
-  std::string_view collection;
-  Uuid id;
-};
 // Forgets the sources that can't play any more because of a record that others have removed; without one those that
 // can't for whatever reason. Zones of ours go with them.
-Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<RemovedRecord> removed);
+Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional<Uuid> removed);
 
 // Takes its account and certificates off the device. Failures are logged.
 Task<> clean_device(RequestContext& context, Row row);

@@ -175,7 +175,7 @@ Task<Result<>> handle_site_change(RequestContext& context, FollowedSite& followe
   if (!handler) co_return passed_on(handler);
   const auto tell = *handler ? (*handler)->tell : nullptr;
   // Most of what a batch comes back as ends here, before the site file is read.
-  if (!tell && context.leader.is_current(followed)) co_return Result<>();
+  if (!tell && context.leader.is_current(followed.stamp)) co_return Result<>();
 
   auto change = Change::begin(context, followed);
   if (!change) co_return passed_on(change);
@@ -187,8 +187,7 @@ Task<Result<>> handle_site_change(RequestContext& context, FollowedSite& followe
   }
   const auto record = audio_common::parse_uuid(parts[3]);
   if (body.op != PatchOperation::Remove || parts.size() > 4 || !record) co_return Result<>();
-  const RemovedRecord removed{parts[2], *record};
-  co_return co_await forget_lost_sources(*change, std::move(*site), removed);
+  co_return co_await forget_lost_sources(*change, std::move(*site), *record);
 }
 
 Task<Result<>> catch_up_with_site(RequestContext& context, FollowedSite& followed) {

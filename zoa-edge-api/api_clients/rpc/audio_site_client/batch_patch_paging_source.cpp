@@ -119,7 +119,7 @@ void build_destination_config_ops(Batch& batch, const AudioSite& site, const New
   build_selection_prio_ops(batch, zone.moves);
 }
 
-// The device's own loudspeaker plays its source again, if it has one and did.
+// The device's own loudspeaker plays its source again. Not every device has one, nor one for every source.
 void build_device_sink_selection_ops(Batch& batch, const AudioSite& site, const Source& source) {
   const auto kind = std::ranges::find(paging_kinds, source.type, &PagingKind::site_source_type);
   const auto sink = std::ranges::find(site.sinks, source.device.id, [](const Sink& s) { return s.device.id; });
