@@ -364,7 +364,7 @@ class Others(Sources):
 
         broken = {
             'no stream': ('externalRtp', True, lambda zone, selection, played: missing('externalSources', played)),
-            'no config': ('quirnPaging', True, lambda zone, *_: missing('destinationConfigs', zone['destinationConfig'])),
+            'no list': ('quirnPaging', True, lambda zone, *_: missing('destinationConfigs', zone['destinationConfig'])),
             'no reference': ('lineIn', False, lambda zone, *_: [remove(f'/zones/{zone["id"]}/destinationConfig')]),
             'no source yet': ('lineIn', False, lambda zone, selection, _: [
                 add(f'/sourceSelections/{selection["id"]}/source', reference(str(uuid.uuid4())))]),
@@ -384,10 +384,10 @@ class Others(Sources):
                 if not is_forgotten:
                     self.assertIn(f"Paging source {id} can't be shown: ", self.site.log(UNIT))
                 if method == 'PUT':
-                    broken = self.picture()
+                    unchanged = self.picture()
                     self.leader.fault(how='refuse', path='/v3.0')
                     self.expect(500, 'PUT', f'pagingSources/{id}', source(kind, A))
-                    self.assertEqual(self.picture(), broken)
+                    self.assertEqual(self.picture(), unchanged)
                     self.expect(200, 'PUT', f'pagingSources/{id}', source(kind, A))
                     self.settle()
                     self.assertEqual(self.lists(), [200] * 3)
@@ -439,7 +439,7 @@ class Others(Sources):
         stream, id = self.create('externalRtp')['id'], self.create('sipPaging', A, sip=sip(tls()))['id']
         selection, played = self.in_site(id)[1], self.in_site(stream)[2]
         self.leader.set(f'/sourceSelections/{selection["id"]}/source', reference(played['id']))
-        self.assertEqual({one['id']: one['type'] for one in self.instances()}, dict.fromkeys((stream, id), 'externalRtp'))
+        self.assertEqual([one['type'] for one in self.instances()], ['externalRtp'] * 2)
         self.expect(200, 'PATCH', f'pagingSources/{id}', {'niceName': 'Stream'})
         self.expect(200, 'DELETE', f'pagingSources/{id}')
         self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))

@@ -25,7 +25,7 @@ struct FollowedSite {
   // Of the site whose every source plays, as its committed row says. The notifications of one change name one version
   // of the site, which needs to be read once.
   std::optional<FileStamp> stamp;
-  std::unordered_map<Uuid, Uuid> selections;  // what each zone played last: a list that lacks it doesn't tell
+  std::unordered_map<Uuid, Uuid> selections;  // that each zone played last: an emptied list doesn't tell
 };
 
 struct Change {
