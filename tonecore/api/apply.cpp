@@ -184,9 +184,11 @@ da_error da_api_reset(const da_port* port, da_api api) {
   da_error result = DA_OK;
   for (const auto& [each, settings] : erased) {
     // An enhancement EQ reaches the backend only with a profile.
-    const da_error error = apply_anew(port, each == DA_API_ENHANCEMENT_EQ ? DA_API_SOUND_PROFILE : each);
+    const da_api applied = each == DA_API_ENHANCEMENT_EQ ? DA_API_SOUND_PROFILE : each;
+    const da_error error = apply_anew(port, applied);
     if (!error || error == DA_ERROR_NOT_SUPPORTED) continue;
-    put_back(settings, each);  // the backend still has it, and the reset can be repeated
+    put_back(settings, each);   // so that the reset can be repeated
+    apply_anew(port, applied);  // some ports may have taken the default
     result = error;
   }
   return result;

@@ -102,8 +102,9 @@ TEST_F(Settings, AResetThatIsRefusedOnAnyPortLeavesTheSettingsAndCanBeRepeated) 
       refuse(refused);
       EXPECT_EQ(da_api_reset(&device, api), DA_ERROR_INTERNAL) << refused;
       EXPECT_THAT((std::array{gain_of(device), gain_of(input)}), ElementsAre(5, 4));
+      const auto lines = told("set_noise_ref ");
+      EXPECT_THAT(std::vector(lines.end() - 2, lines.end()), ElementsAre("d0 5", "d0i0 4")) << refused;
       refuse("");
-      told("");
       EXPECT_EQ(da_api_reset(&device, api), DA_OK);
       EXPECT_THAT(told(""), ElementsAre("set_noise_ref d0 0", "set_noise_ref d0o1 -3"));
       EXPECT_EQ(gain_of(input), 0);
