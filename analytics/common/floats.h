@@ -23,8 +23,9 @@ inline float min_of(Float4 v) { return std::min({v[0], v[1], v[2], v[3]}); }
 inline float max_of(Float4 v) { return std::max({v[0], v[1], v[2], v[3]}); }
 
 // Full scale is 1, and no gain lifts a sound 40 dB above it. Where a sample is there, or is no number, the memory held
-// something else than sound: none of it may count. A level that took it in would be too high for minutes, or no usable
-// number ever again.
+// something else than sound, and its neighbours may not count either: a level that took them in would be too high for
+// minutes, or no usable number ever again. Asked of a few samples at a time, since one bad sample in each buffer must
+// not deafen.
 inline bool is_sound(std::span<const float> samples) {
   return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < 1e2f; });
 }

@@ -87,8 +87,7 @@ void Analysis::append(std::span<const std::byte> bytes) {
 }
 
 void Analysis::analyse_block() {
-  const std::span samples(audio_block_.get(), audio_block_frames * channels_);
-  if (!is_sound(samples)) std::ranges::fill(samples, 0);
+  const std::span<const float> samples(audio_block_.get(), audio_block_frames * channels_);
   for (std::size_t frame = 0; frame < audio_block_frames; frame += block_frames)
     waveform_.block(&samples[frame * channels_], channels_);
   if (waveform_.flat_top(0.02f)) follower_->suppress(0.04);

@@ -11,6 +11,13 @@ namespace analytics::spa::aad {
 inline constexpr int block_frames = 16;
 using Block = std::array<float, block_frames>;
 
+// Of one channel, whose samples are `stride` apart; silence where one is damaged.
+inline Block block_at(const float* first_sample, std::size_t stride) {
+  Block block;
+  for (std::size_t i = 0; i < block.size(); ++i) block[i] = first_sample[i * stride];
+  return is_sound(block) ? block : Block{};
+}
+
 class Envelope {
  public:
   // Both work in place.

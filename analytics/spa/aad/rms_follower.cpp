@@ -75,9 +75,7 @@ void RmsFollower::warm_up_again() {
 }
 
 Block RmsFollower::block_of(std::span<const float> samples, std::size_t first_frame, std::size_t channel) const {
-  Block block;
-  for (std::size_t i = 0; i < block.size(); ++i) block[i] = samples[(first_frame + i) * channels_.size() + channel];
-  return block;
+  return block_at(&samples[first_frame * channels_.size() + channel], channels_.size());
 }
 
 // The filters hear the run forwards and backwards, so that they meet its start without a jump; a third pass gives the

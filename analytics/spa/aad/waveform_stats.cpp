@@ -135,8 +135,8 @@ void WaveformStats::block(const float* first_sample, std::size_t stride) {
   dc_tick_ = !dc_tick_;
   if (!dc_tick_) sample_dc(record.dc);
 
-  Block samples, deviations;
-  for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = first_sample[i * stride];
+  const Block samples = block_at(first_sample, stride);
+  Block deviations;
   for (std::size_t i = 0; i < samples.size(); ++i) deviations[i] = samples[i] - record.dc;
   record.merge({.positive = Side::of(deviations, 1),
                 .negative = Side::of(deviations, -1),

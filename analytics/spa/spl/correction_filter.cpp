@@ -20,13 +20,16 @@ SPLCorrFilter::SPLCorrFilter(Coefficients a1, Coefficients a2, Coefficients b0, 
 void SPLCorrFilter::apply(std::span<const float> input, std::span<float> output) {
   if (input.size() != output.size())
     throw std::range_error("IIRFilter::apply: Input and output vectors not of equal size.");
-  static constexpr std::array<float, longest_run> silence{};
-  const bool takes_input = is_sound(input);
   for (std::size_t start = 0; start < input.size(); start += longest_run) {
     const std::size_t count = std::min(longest_run, input.size() - start);
-    const auto run = takes_input ? input.subspan(start, count) : std::span(silence).first(count);
+    const std::span run(fir_history_.data() + fir_taps_.size(), count);
+    std::ranges::copy(input.subspan(start, count), run.begin());
+    for (std::size_t first = 0; first < count; first += outputs_at_once) {
+      const auto few = run.subspan(first, std::min(outputs_at_once, count - first));
+      if (!is_sound(few)) std::ranges::fill(few, 0);
+    }
     apply_iir(run, output.subspan(start, count));
-    add_fir(run, output.subspan(start, count));
+    add_fir(output.subspan(start, count));
   }
 }
 
@@ -53,11 +56,10 @@ void SPLCorrFilter::apply_iir(std::span<const float> input, std::span<float> out
 
 // Many outputs at a time, so that each tap is loaded once for all of them and no sum waits for another. A last group
 // that is not full reads stale samples, and drops what they give.
-void SPLCorrFilter::add_fir(std::span<const float> input, std::span<float> output) {
+void SPLCorrFilter::add_fir(std::span<float> output) {
   static_assert(longest_run % outputs_at_once == 0);
-  float* const run = fir_history_.data() + fir_taps_.size();
-  std::ranges::copy(input, run);
-  for (std::size_t first = 0; first < input.size(); first += outputs_at_once) {
+  const float* const run = fir_history_.data() + fir_taps_.size();
+  for (std::size_t first = 0; first < output.size(); first += outputs_at_once) {
     Float4 sums[outputs_at_once / 4]{};
     const float* delayed = run + first;
     for (const Float4 tap : fir_taps_) {
@@ -71,7 +73,7 @@ void SPLCorrFilter::add_fir(std::span<const float> input, std::span<float> outpu
       const Float4 sum = sums[group];
       std::memcpy(results + 4 * group, &sum, sizeof sum);
     }
-    for (std::size_t i = 0; i < std::min(outputs_at_once, input.size() - first); ++i) output[first + i] += results[i];
+    for (std::size_t i = 0; i < std::min(outputs_at_once, output.size() - first); ++i) output[first + i] += results[i];
   }
-  std::copy_n(fir_history_.data() + input.size(), fir_taps_.size(), fir_history_.data());
+  std::copy_n(fir_history_.data() + output.size(), fir_taps_.size(), fir_history_.data());
 }

@@ -25,7 +25,7 @@ struct SPLCorrFilter {
   };
 
   void apply_iir(std::span<const float> input, std::span<float> output);
-  void add_fir(std::span<const float> input, std::span<float> output);
+  void add_fir(std::span<float> output);  // of the run behind the history
 
   std::array<Sections, 2> sections_{};
   float x_prev_ = 0;

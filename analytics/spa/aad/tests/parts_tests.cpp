@@ -32,37 +32,43 @@ TEST(WaveformStats, OnlyLopsidedFlatSoundIsFlatTopped) {
   }
 }
 
-// Whether it detects a loud tone five seconds after something happened to a buffer of the soft one.
-bool hears_after(const std::function<void(std::span<float>)>& damage) {
-  std::array<float, 480> samples;
-  spa_chunk chunk{.size = sizeof samples, .stride = sizeof(float)};
+// Whether it detects a loud tone after a soft one, when something happens to one buffer five seconds before it, or to
+// every buffer.
+bool hears_despite(const std::function<void(std::span<float>)>& damage, bool always = false) {
+  std::array<float, 960> samples;  // of two channels
+  spa_chunk chunk{.size = sizeof samples, .stride = 2 * sizeof(float)};
   spa_data block{SPA_DATA_MemPtr, 0, -1, 0, sizeof samples, samples.data(), &chunk};
   const spa_buffer buffer{.n_datas = 1, .datas = &block};
   EventData events;
   Analysis analysis(events);
-  analysis.start({{SPA_AUDIO_FORMAT_F32, 0, 48000, 1}});
+  analysis.start({{SPA_AUDIO_FORMAT_F32, 0, 48000, 2}});
   analysis.apply(aad_settings::defaults(), true);
   bool detected = false;
   for (int hundredth = 0; hundredth < 1100; ++hundredth) {
     const float amplitude = hundredth < 1000 ? 0.001f : 0.1f;
-    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = amplitude * std::sin(i * 0.1309f);
-    if (hundredth == 500) damage(samples);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = amplitude * std::sin(i / 2 * 0.1309f);
+    if (always || hundredth == 500) damage(samples);
     analysis.analyse(buffer);
     detected |= hundredth > 1000 && events.detected;
   }
   return detected;
 }
 
-TEST(Analysis, HearsOnAfterDamage) {
+TEST(Analysis, HearsDespiteDamage) {
   // Wherever it stands: near a block's end it is still in the filters when the levels are taken.
   for (const float damaged : {1e20f, -3e38f, INFINITY, NAN}) {
-    for (const int place : {0, 37, 479}) {
-      EXPECT_TRUE(hears_after([&](auto samples) { samples[place] = damaged; })) << damaged << " at " << place;
+    for (const int place : {0, 37, 959}) {
+      EXPECT_TRUE(hears_despite([&](auto samples) { samples[place] = damaged; })) << damaged << " at " << place;
     }
   }
   std::mt19937 random;
   const auto any_word = [&] { return std::bit_cast<float>(std::uint32_t(random())); };
-  EXPECT_TRUE(hears_after([&](auto samples) { std::ranges::generate(samples, any_word); })) << "random words";
+  EXPECT_TRUE(hears_despite([&](auto samples) { std::ranges::generate(samples, any_word); })) << "random words";
+  const auto break_one_channel = [](std::span<float> samples) {
+    for (std::size_t i = 1; i < samples.size(); i += 2) samples[i] = NAN;
+    samples[100] = NAN;
+  };
+  EXPECT_TRUE(hears_despite(break_one_channel, true)) << "a bad channel, and a bad sample in the other one";
 }
 
 TEST(Settings, HalfPrecisionRoundsToNearestEven) {

@@ -92,6 +92,15 @@ TEST(Processor, HearsOnAfterADamagedSample) {
   }
 }
 
+TEST(CorrectionFilter, ADamagedSampleSilencesOnlyItsNeighbours) {
+  SPLCorrFilter filter = flat;
+  std::vector<float> samples(1024, 1), output(samples.size());
+  samples[500] = NAN;
+  filter.apply(samples, output);
+  EXPECT_EQ(std::ranges::count(output, 0), 32);
+  EXPECT_EQ(std::ranges::count(output, 1), samples.size() - 32);
+}
+
 TEST(Processor, KeepsItsStateUnlessTheWeightingChanges) {
   Meter meter("A", "slow");
   const float level = meter.hear(1000, 1, 5000);
