@@ -100,11 +100,15 @@ void PlayerRegistry::look_again(PlayerEntry& player) const {
   if (!player.current_context) return player.handle->play();
   const PlayerContext* current = player.find_context(*player.current_context);
   if (current && std::holds_alternative<WebRadioContext>(*current)) {
-    // It has no end to wait for. The contexts use up what they give: copies are asked.
+    // It has no end to wait for. The contexts use up what they give: copies are asked. If only the radio can play, they
+    // replace the originals, without what came in vain: it would all be played as soon as it can.
     Contexts contexts = player.contexts;
     ItemSearch search(database_, storage_);
     const auto next = take_item(contexts, search);
-    if (next && next->second == current->id()) return;
+    if (next && next->second == current->id()) {
+      player.contexts = std::move(contexts);
+      return;
+    }
   } else if (current) {
     return;
   }

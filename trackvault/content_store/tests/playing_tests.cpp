@@ -179,6 +179,25 @@ TEST_F(Playing, WebRadioGivesWayToWhatCanPlay) {
   }
 }
 
+// As without a radio: a weekend's triggers of an empty list aren't played all at once when it gets its first track.
+TEST_F(Playing, WhatCouldNotPlayBesideAWebRadioIsOver) {
+  const WebRadioId radio = add_radio();
+  const TracklistId list = add_tracklist({});
+  const TrackId missing = add_track("missing");
+  files().files.erase("missing");
+  const std::string slot = add_action(PlayTracklist{list, 1}), announcing = add_action(announcement({missing}));
+  schedule({text(radio.uuid), slot});
+  EXPECT_EQ(next(), "http://radio/");
+  players.take_commands();
+  for (const std::string& action : {slot, slot, announcing}) trigger(action);
+  files().files.insert("missing");
+  EXPECT_EQ(call(TracklistMethod{list, InsertRowsParams{{{.track_id = missing}}, Last()}}), "");
+  EXPECT_EQ(players.take_commands(), "");
+  trigger(slot);
+  EXPECT_EQ(players.take_commands(), "skip a, ");
+  EXPECT_EQ(next(2), "missing http://radio/ ");
+}
+
 TEST_F(Playing, WithoutItsCardOnlyWebRadioPlays) {
   const WebRadioId radio = add_radio();
   const Proxy proxy{*Url::parse("http://proxy/")};
