@@ -17,10 +17,9 @@ constexpr std::array<std::string_view, 5> names{"FetchEncodedAudio", "Unsupporte
 std::string debug_text(const DecoderError& error) {
   const auto name = names[static_cast<std::size_t>(error.kind)];
   if (error.kind == DecoderError::Kind::DecodeUnderrun) return std::string(name);
-  if (error.kind == DecoderError::Kind::FetchEncodedAudio) {
-    return fmt::format("{}({}, {})", name, base::quoted(error.text), error.wait_before_retry);
-  }
-  return fmt::format("{}({})", name, base::quoted(error.text));
+  // Clients know this one with a flag, which is never set.
+  const auto flag = error.kind == DecoderError::Kind::FetchEncodedAudio ? ", false" : "";
+  return fmt::format("{}({}{})", name, base::quoted(error.text), flag);
 }
 
 }  // namespace trackvault::player::audio_source_decoder

@@ -16,8 +16,7 @@ struct DecoderError {
   };
 
   Kind kind;
-  std::string text;                // empty for DecodeUnderrun
-  bool wait_before_retry = false;  // FetchEncodedAudio only
+  std::string text;  // empty for DecodeUnderrun
 
   bool operator==(const DecoderError&) const = default;
 };

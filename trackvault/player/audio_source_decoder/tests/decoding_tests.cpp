@@ -134,7 +134,7 @@ TEST(Decoding, AFileThatCannotBeReadToItsEndIsNeverDamaged) {
 }
 
 TEST(Decoding, AStreamIsJoinedAnywhereAndPlaysUpToItsFailure) {
-  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  const DecoderError failure{FetchEncodedAudio, "connection reset"};
   const Played joined = play(content("tone.mp3").substr(1111), failure);
   EXPECT_EQ(joined.error, failure);
   EXPECT_GT(joined.frames.size(), 48000u);
@@ -153,7 +153,7 @@ std::string spoiled_tone(int frames) {
 }
 
 TEST(Decoding, AStreamGoesOnBehindAFewBadFrames) {
-  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  const DecoderError failure{FetchEncodedAudio, "connection reset"};
   const Played one = play(spoiled_tone(1), failure);
   EXPECT_EQ(one.error, failure);
   EXPECT_GT(one.frames.size(), 60'000u);
@@ -161,7 +161,7 @@ TEST(Decoding, AStreamGoesOnBehindAFewBadFrames) {
 }
 
 TEST(Decoding, AStreamOfManyBytesIsFetchedForThreeSecondsToo) {
-  const DecoderError failure{FetchEncodedAudio, "connection reset", false};
+  const DecoderError failure{FetchEncodedAudio, "connection reset"};
   auto stream = std::make_unique<TextSource>(wav(2, 48000, std::vector<std::int16_t>(5 * 96000)), failure);
   auto decoder = open_and_prefetch_blocking(std::move(stream), std::chrono::seconds(3), {});
   ASSERT_TRUE(decoder);
