@@ -183,6 +183,11 @@ void CurlRequest::set_authorities() {
 }
 
 std::string CurlRequest::error_text(CURLcode fault) const {
+  // libcurl names the URL's host and port, where there is only a socket's path.
+  long cause = 0;
+  curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &cause);
+  if (fault == CURLE_COULDNT_CONNECT && !request_.unix_socket.empty() && cause != 0)
+    return std::generic_category().message(static_cast<int>(cause));
   std::string text = *error_text_ ? error_text_ : curl_easy_strerror(fault);
   const auto hide_credentials = [&](std::string_view user_and_password, const std::optional<Credentials>& others) {
     hide(text, user_and_password);

@@ -115,7 +115,9 @@ TEST_F(ClientTest, OverUnixSocketsTheRequestGoesOutAsItIs) {
 
   for (const char* url : {"http://h/a b", "http://h/a\r\nx: y", "http:///a", "/a"})
     EXPECT_EQ(fetch({.url = url, .unix_socket = path}).error().kind, ClientError::Kind::invalid) << url;
-  EXPECT_EQ(fetch({.url = "http://h/", .unix_socket = path}).error().kind, ClientError::Kind::transport);
+  const auto nobody = fetch({.url = "http://h/", .unix_socket = path});
+  EXPECT_EQ(nobody.error().kind, ClientError::Kind::transport);
+  EXPECT_EQ(nobody.error().text, "No such file or directory");  // no word of the host, which isn't asked
 }
 
 TEST_F(ClientTest, CredentialsStayWithTheirHost) {
