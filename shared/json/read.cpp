@@ -13,8 +13,10 @@ namespace json {
 
 bool read_text(std::string_view text, const Type& type, void* object, Error& error) {
   using TextReader = Reader<TextSource>;
-  TextSource quick(text, error);
-  if (TextReader(quick, TextReader::Way::quick).read(type, object) && quick.finish()) return true;
+  {
+    TextSource quick(text, error);
+    if (TextReader(quick, TextReader::Way::quick).read(type, object) && quick.finish()) return true;
+  }
   // Which fault comes first is only looked for where there is one.
   TextSource exact(text, error);
   if (TextReader(exact, TextReader::Way::exact).read(type, object) && exact.finish()) return true;

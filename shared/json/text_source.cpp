@@ -186,6 +186,7 @@ bool TextSource::skip() {
 }
 
 bool TextSource::value(Value& value) {
+  value = nullptr;  // it may hold what a first attempt left
   std::string_view text;
   bool b = false;
   Number n;
