@@ -10,6 +10,7 @@ constexpr std::string_view calls[] = {"DbMerge",         "CreateTracklist", "Cre
                                       "CreateTrigger",   "RemoveTags",      "SetProxy",         "SetAllow",
                                       "RemoveTracklist", "RemoveStream",    "RemovePlayer",     "RemoveTriggerAction",
                                       "TracklistMethod", "PlayerMethod",    "MigrateToExternal"};
+static_assert(std::size(calls) == std::variant_size_v<content_store::ApiCall::variant>);
 
 // The call's name, or the error's reason.
 std::string_view outcome(std::string path, std::string method, std::string_view body) {
