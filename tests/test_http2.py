@@ -33,6 +33,16 @@ class Http2(StoreTest):
         self.assertEqual(self.curl(address, '-r', '10-99'), (206, music[10:100]))
         self.assertEqual(self.curl('/v1/db/nothing', '--data-binary', f'@{file}')[0], 405)  # left unread
 
+    def test_songs_dropped_into_a_page_arrive_whole(self):
+        """A browser sends them all at once."""
+        song, form = sound(5, 78), self.site.directory / 'form'
+        form.write_bytes(b'--b\r\nContent-Disposition: form-data; name=f; filename=a.wav\r\n\r\n' + song + b'\r\n--b--\r\n')
+        said = self.command('h2load', '-n', '100', '-m', '100', '-B', 'unix:trackvault/httpproxy', '-d', str(form),
+                            '-H', 'Content-Type: multipart/form-data; boundary=b', 'http://localhost/upload/page')
+        self.assertIn(b'status codes: 100 2xx', said)
+        track, = (id for id, track in self.read('db/tracks').items() if track['tags'] == {'Specific': ['page']})
+        self.assertTrue(self.curl(f'/db/tracks/{track}/data') == (200, song))
+
     def test_limits_are_the_same(self):
         large = self.site.directory / 'large'
         large.write_bytes(bytes(33 << 20))

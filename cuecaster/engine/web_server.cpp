@@ -3,6 +3,7 @@
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "cuecaster/engine/dispatcher.h"
+#include "http/json_part.h"
 #include "http/websocket.h"
 
 namespace cuecaster::engine {
@@ -14,11 +15,16 @@ using http::Rejection;
 using http::Reply;
 using http::Request;
 
-Task<Reply> handle_request(CuecasterContext& context, ApiRequest request) {
-  const auto guard = co_await context.mutex.lock();
+// Under the context's lock.
+Task<Reply> carry_out(CuecasterContext& context, ApiRequest request) {
   auto result = co_await dispatch(context, std::move(request));
   if (!result) co_return std::unexpected(Refusal(std::move(result.error())));
   co_return http::json_response(json::compact(*result));
+}
+
+Task<Reply> handle_request(CuecasterContext& context, ApiRequest request) {
+  const auto guard = co_await context.mutex.lock();
+  co_return co_await carry_out(context, std::move(request));
 }
 
 // A route without a body: what it asks for follows from the path.
@@ -29,12 +35,16 @@ http::Handler plain(CuecasterContext& context, Make make) {
 
 template <class Body, class Make>
 Task<Reply> read_and_handle(CuecasterContext& context, Request& request, Make make) {
-  auto body = co_await http::read_json<Body>(request);
-  if (!body) co_return std::unexpected(std::move(body.error()));
+  auto text = co_await http::read_json_text(request);
+  if (!text) co_return std::unexpected(std::move(text.error()));
+  // Read under the lock: what large bodies are made of takes many times their text, and is there once.
+  const auto guard = co_await context.mutex.lock();
   // A large body is overtaken by later requests: its sender may have been started again, and removed the same thing.
   if (request.caller.has_left()) co_return std::unexpected(Refusal(Rejection::Kind::body_read, "the client has left"));
+  auto body = http::json_of<Body>(request, std::move(*text));
+  if (!body) co_return std::unexpected(std::move(body.error()));
   ApiRequest call = make(request, std::move(*body));
-  co_return co_await handle_request(context, std::move(call));
+  co_return co_await carry_out(context, std::move(call));
 }
 template <class Body, class Make>
 http::Handler with_body(CuecasterContext& context, Make make) {
@@ -46,6 +56,13 @@ std::string pointer_of(const Request& request) {
   std::string pointer = request.path.substr(std::string_view("/configuration").size());
   if (pointer.ends_with('/')) pointer.pop_back();
   return pointer;
+}
+
+Task<Reply> get_configuration(const CuecasterContext& context, const Request& request) {
+  const auto stored = [&context] {
+    return std::shared_ptr<const model::SchedulerConf>(context.stored, &context.configuration());
+  };
+  return http::json_part(request, stored, pointer_of(request));
 }
 
 Task<Reply> compute(CuecasterContext& context, const Request& request) {
@@ -77,7 +94,6 @@ Task<http::JsonRpcService::Result> Sessions::on_request(std::uint32_t client_num
                                                         const std::shared_ptr<http::Outgoing>&, http::JsonRpc request) {
   auto call = request_of(client_number, std::move(request));
   if (!call) co_return std::unexpected(std::move(call.error()));
-  const auto guard = co_await context_.mutex.lock();
   co_return co_await dispatch(context_, std::move(*call));
 }
 
@@ -97,8 +113,7 @@ std::vector<http::Route> routes(CuecasterContext& context, Sessions& sessions) {
       {"PUT", "debug/time/**",
        with_body<model::TimeSource>(
            context, [](const Request&, model::TimeSource source) { return SetTimeSource{std::move(source)}; })},
-      {"GET", "configuration/**",
-       plain(context, [](const Request& request) { return GetConfiguration{pointer_of(request)}; })},
+      {"GET", "configuration/**", [&context](Request& request) { return get_configuration(context, request); }},
       {"DELETE", "configuration/**",
        plain(context, [](const Request& request) { return RemoveConfiguration{pointer_of(request)}; })},
       {"GET", "compute/schedules/{}/date/{}/days/{}/events",

@@ -16,6 +16,7 @@ class Sessions final : public http::JsonRpcService {
 
   // The client gets the whole state first.
   Task<std::uint32_t> on_connected(std::shared_ptr<http::Outgoing> client) override;
+  Task<audio_common::Mutex::Guard> turn() override { return context_.mutex.lock(); }
   Task<Result> on_request(std::uint32_t client_number, const std::shared_ptr<http::Outgoing>& client,
                           http::JsonRpc request) override;
   Task<> on_closed(std::uint32_t client_number) override;

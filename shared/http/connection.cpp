@@ -24,8 +24,6 @@ using Parser = beast::http::request_parser<beast::http::buffer_body>;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t first_read = 1024;
-// A reply goes out in steps, so that a slow client is seen to take something.
-constexpr std::size_t write_step = std::size_t{256} << 10;
 
 std::string_view view(beast::string_view text) { return {text.data(), text.size()}; }
 
@@ -34,6 +32,18 @@ bool is_malformed(const boost::system::error_code& fault) {
   using beast::http::error;
   return fault.category() == make_error_code(error::end_of_stream).category() && fault != error::end_of_stream &&
          fault != error::partial_message;
+}
+
+// The status for what can't be answered, or 0.
+unsigned refused_with(const boost::system::error_code& fault, const Parser& parser) {
+  if (fault) return fault == beast::http::error::header_limit ? 431 : 400;
+  const auto& head = parser.get();
+  // Pieces of the target are stored, and what is no text would make the whole store unreadable.
+  if (!json::is_utf8(view(head.target()))) return 400;
+  // The end of any other body is unknown, and the rest of it would be the next request.
+  const auto coding = head.find(beast::http::field::transfer_encoding);
+  if (coding != head.end() && !beast::iequals(coding->value(), "chunked")) return 400;
+  return std::distance(head.begin(), head.end()) > most_fields ? 431 : 0;
 }
 
 Request request_of(const Parser& parser, Body& body, Caller& caller) {
@@ -60,7 +70,8 @@ std::string head_text(const Response& response, bool is_last, std::optional<std:
 class Connection::IncomingBody final : public Body {
  public:
   IncomingBody(Connection& connection, beast::flat_buffer& buffer, Parser& parser)
-      : connection_(connection),
+      : Body(&connection),
+        connection_(connection),
         buffer_(buffer),
         parser_(parser),
         is_asked_for_(!beast::iequals(parser.get()[beast::http::field::expect], "100-continue")) {
@@ -76,13 +87,14 @@ class Connection::IncomingBody final : public Body {
     if (fault_) co_return std::unexpected(*fault_);
     if (is_read()) co_return 0;
     if (!std::exchange(is_asked_for_, true)) co_await connection_.write("HTTP/1.1 100 Continue\r\n\r\n", {});
-    const Waiting waiting(connection_.waiting_since_, connection_.clock_);
+    const Waiting waiting(connection_.reading_);
     Outcome outcome;
     if (announced_)
       outcome = co_await read_plain(to.first(std::min<std::uint64_t>(to.size(), left_)));
     else
       outcome = co_await read_chunked(to);
     const auto& [fault, size] = outcome;
+    connection_.reading_.moved(size);
     if (!fault) co_return size;
     fault_ = fault.message();
     co_return std::unexpected(*fault_);
@@ -111,6 +123,7 @@ class Connection::IncomingBody final : public Body {
       if (fault && fault != beast::http::error::need_buffer) co_return Outcome(fault, 0);
       if (const std::size_t read = to.size() - body.size) co_return Outcome({}, read);
     }
+    parser_.get().clear();  // of what came behind the body
     co_return Outcome();
   }
 
@@ -129,7 +142,7 @@ Task<> Connection::run() {
     return std::string_view(static_cast<const char*>(buffer.data().data()), buffer.size());
   };
   while (buffer.size() < http2_preface.size() && http2_preface.starts_with(received())) {
-    const Waiting waiting(waiting_since_, clock_);
+    const Waiting waiting(reading_);
     const auto [fault, count] = co_await socket_.async_read_some(buffer.prepare(first_read), awaited);
     if (fault) co_return;
     buffer.commit(count);
@@ -140,13 +153,14 @@ Task<> Connection::run() {
     Parser parser;
     parser.header_limit(head_limit);
     parser.body_limit(boost::none);
+    reading_.restart();
+    writing_.restart();
     {
-      const Waiting waiting(waiting_since_, clock_);
+      const Waiting waiting(reading_);
       const auto [fault, count] = co_await beast::http::async_read_header(socket_, buffer, parser, awaited);
       if (fault && !is_malformed(fault)) co_return;
-      // Pieces of the target are stored, and what is no text would make the whole store unreadable.
-      if (fault || !json::is_utf8(view(parser.get().target()))) {
-        const unsigned status = fault == beast::http::error::header_limit ? 431 : 400;
+      if (const unsigned status = refused_with(fault, parser)) {
+        parser.get().clear();  // small fields take many times their text
         const std::string text = head_text(empty_response(status), true, 0, clock_.wall());
         co_await write(text, {});
         co_return co_await read_until_closed();
@@ -155,8 +169,11 @@ Task<> Connection::run() {
     is_answering_ = true;
     IncomingBody body(*this, buffer, parser);
     Request request = request_of(parser, body, *this);
+    parser.get().clear();
     Response response = co_await answer(routes_, request);
-    if (response.upgraded) co_return co_await run_websocket(request, response.upgraded);
+    if (response.upgraded && budget.websockets < most_websockets)
+      co_return co_await run_websocket(request, response.upgraded);
+    if (response.upgraded) response = empty_response(503);
 
     const bool is_read = body.is_read();
     const bool is_last = !is_read || !parser.keep_alive() || is_finishing_;
@@ -169,14 +186,16 @@ Task<> Connection::run() {
 }
 
 Task<> Connection::run_http2(std::string_view received) {
-  Http2Session session(socket_, routes_, http2_places_, clock_);
+  Http2Session session(socket_, routes_, *this, clock_);
   http2_ = &session;
   const base::AtEnd forget([this] { http2_ = nullptr; });
   co_await session.run(received);
 }
 
 std::optional<Clock::Steady> Connection::waiting_since() const {
-  return http2_ ? http2_->waiting_since() : waiting_since_;
+  if (http2_) return http2_->waiting_since();
+  const auto reading = reading_.since(), writing = writing_.since();
+  return reading && writing ? std::min(reading, writing) : std::max(reading, writing);
 }
 
 bool Connection::has_left() const {
@@ -207,18 +226,20 @@ void Connection::close() {
 
 Task<bool> Connection::write(std::string_view head, std::string_view body) {
   for (bool is_first = true; is_first || !body.empty(); is_first = false) {
-    const std::string_view step = body.substr(0, write_step);
+    // In steps, so that a slow client is seen to take something.
+    const std::string_view step = body.substr(0, piece_size);
     const std::array<asio::const_buffer, 2> both{asio::buffer(is_first ? head : ""), asio::buffer(step)};
-    const Waiting waiting(waiting_since_, clock_);
+    const Waiting waiting(writing_);
     const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
     if (fault) co_return false;
+    writing_.moved(count);
     body.remove_prefix(step.size());
   }
   co_return true;
 }
 
 Task<bool> Connection::write_file(const FilePart& part) {
-  std::vector<char> buffer(std::min<std::uint64_t>(part.size, write_step));
+  std::vector<char> buffer(std::min<std::uint64_t>(part.size, piece_size));
   for (std::uint64_t sent = 0; sent < part.size;) {
     const std::string_view step = co_await read_file_step(part, sent, buffer);
     // The length is announced: only an early end tells the client that something is missing.
@@ -244,7 +265,9 @@ Task<bool> Connection::send(const Request& request, Response response, bool is_l
 Task<> Connection::run_websocket(const Request& request, const std::function<Task<>(WebSocket&)>& session) {
   is_answering_ = false;
   if (is_finishing_) co_return;
-  const auto socket = co_await accept_websocket(socket_, request);
+  ++budget.websockets;
+  const base::AtEnd leave([this] { --budget.websockets; });
+  const auto socket = co_await accept_websocket(socket_, request, *this, reading_, writing_);
   if (socket) co_await session(*socket);
 }
 
@@ -254,10 +277,11 @@ Task<> Connection::read_until_closed() {
   socket_.shutdown(Socket::shutdown_send, ignored);
   is_answering_ = false;
   std::vector<char> dropped(head_limit);
-  const Waiting waiting(waiting_since_, clock_);
+  const Waiting waiting(reading_);
   for (;;) {
     const auto [fault, count] = co_await socket_.async_read_some(asio::buffer(dropped), awaited);
     if (fault) co_return;
+    reading_.moved(count);
   }
 }
 

@@ -14,18 +14,16 @@ namespace http {
 
 class Http2Session;
 
-class Connection final : Caller {
+class Connection final : public Budget::Client, Caller {
  public:
-  Connection(Socket socket, std::span<const Route> routes, Http2Places& http2_places, audio_common::Clock& clock)
-      : socket_(std::move(socket)), routes_(routes), http2_places_(http2_places), clock_(clock) {}
-  Connection(const Connection&) = delete;
+  Connection(Socket socket, std::span<const Route> routes, Budget& budget, audio_common::Clock& clock)
+      : Client(budget), socket_(std::move(socket)), routes_(routes), clock_(clock), reading_(clock), writing_(clock) {}
 
   Task<> run();
 
-  // Since when the client owes the next bytes or takes none; empty while a handler works and for WebSockets.
-  std::optional<audio_common::Clock::Steady> waiting_since() const;
-  void finish();  // ends at once when no request is being answered, else behind its reply
-  void close();
+  std::optional<audio_common::Clock::Steady> waiting_since() const override;
+  void finish() override;
+  void close() override;
 
  private:
   class IncomingBody;
@@ -42,9 +40,8 @@ class Connection final : Caller {
 
   Socket socket_;
   std::span<const Route> routes_;
-  Http2Places& http2_places_;
   audio_common::Clock& clock_;
-  std::optional<audio_common::Clock::Steady> waiting_since_;
+  Patience reading_, writing_;     // a WebSocket does both at a time
   Http2Session* http2_ = nullptr;  // when the client speaks that, and while it runs
   bool is_answering_ = false;
   bool is_finishing_ = false;

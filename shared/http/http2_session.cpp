@@ -13,7 +13,8 @@ namespace asio = audio_common::asio;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 constexpr std::uint32_t most_streams = 128;
-constexpr std::uint32_t stream_window = 256 << 10;  // so much of a body may wait for its handler
+constexpr std::uint32_t stream_window = piece_size;  // so much of a body may wait for its handler
+constexpr std::uint32_t connection_window = 1 << 20;
 constexpr std::size_t socket_step = std::size_t{64} << 10;
 constexpr std::size_t most_unsent_frames = 10'000;
 constexpr std::size_t field_overhead = 32;  // as the protocol counts the size of a head
@@ -97,11 +98,11 @@ struct Http2Session::Callbacks {
   }
 };
 
-Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Http2Places& places,
+Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Budget::Client& client,
                            audio_common::Clock& clock)
     : socket_(socket),
       routes_(routes),
-      places_(places),
+      client_(client),
       clock_(clock),
       output_(socket.get_executor()),
       session_(Callbacks::new_session(*this)),
@@ -111,7 +112,7 @@ Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Http2P
                                              {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, stream_window},
                                              {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, head_limit}};
   nghttp2_submit_settings(session_.get(), NGHTTP2_FLAG_NONE, settings, std::size(settings));
-  nghttp2_session_set_local_window_size(session_.get(), NGHTTP2_FLAG_NONE, 0, 4 * stream_window);
+  nghttp2_session_set_local_window_size(session_.get(), NGHTTP2_FLAG_NONE, 0, connection_window);
 }
 
 Task<> Http2Session::run(std::string_view received) {
@@ -172,7 +173,7 @@ Task<> Http2Session::write() {
 Task<> Http2Session::serve(std::int32_t id) {
   Http2Stream* served = stream(id);
   if (!served) co_return;  // reset at once
-  co_await served->serve(routes_, places_);
+  co_await served->serve(routes_);
   streams_.erase(id);
   idle_since_ = clock_.steady();
   if (is_finishing_ && streams_.empty()) finish();
@@ -185,18 +186,20 @@ Http2Stream* Http2Session::stream(std::int32_t id) {
 
 void Http2Session::on_head_begins(std::int32_t id) {
   // A handler outlives a stream that its client has reset, and the library no longer counts that one.
-  if (streams_.size() >= 2 * most_streams) {
+  if (streams_.size() >= 2 * most_streams || client_.budget.is_used_up()) {
     nghttp2_submit_rst_stream(session_.get(), NGHTTP2_FLAG_NONE, id, NGHTTP2_REFUSED_STREAM);
     return;
   }
-  streams_.try_emplace(id, socket_.get_executor(), session_.get(), id, output_, clock_);
+  streams_.try_emplace(id, client_, socket_.get_executor(), session_.get(), id, output_, clock_);
 }
 
 void Http2Session::on_frame(const nghttp2_frame& frame) {
   Http2Stream* addressed = stream(frame.hd.stream_id);
   if (!addressed) return;
-  if (is_request_head(frame)) whole_heads_.push_back(frame.hd.stream_id);
   if (ends_stream(frame)) addressed->on_request_ended();
+  if (!is_request_head(frame)) return;
+  addressed->on_whole_head(2 * head_size_ + (ends_stream(frame) ? 0 : stream_window));
+  whole_heads_.push_back(frame.hd.stream_id);
 }
 
 void Http2Session::on_data(std::int32_t id, std::string_view bytes) {

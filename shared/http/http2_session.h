@@ -14,7 +14,7 @@ inline constexpr std::string_view http2_preface = NGHTTP2_CLIENT_MAGIC;
 
 class Http2Session {
  public:
-  Http2Session(Socket& socket, std::span<const Route> routes, Http2Places& places, audio_common::Clock& clock);
+  Http2Session(Socket& socket, std::span<const Route> routes, Budget::Client& client, audio_common::Clock& clock);
   Http2Session(const Http2Session&) = delete;
 
   // `received`: what has been read from the socket so far, from the preface on. Ends with the last handler.
@@ -40,7 +40,7 @@ class Http2Session {
 
   Socket& socket_;
   std::span<const Route> routes_;
-  Http2Places& places_;
+  Budget::Client& client_;
   audio_common::Clock& clock_;
   audio_common::Wakeup output_;
   std::map<std::int32_t, Http2Stream> streams_;

@@ -13,9 +13,6 @@ namespace http {
 
 namespace {
 
-// Smaller than a connection's: many streams may be sending at once.
-constexpr std::size_t file_step = std::size_t{64} << 10;
-
 // The library copies both, and puts the name into lower case.
 nghttp2_nv field(std::string_view name, std::string_view value) {
   const auto bytes = [](std::string_view text) {
@@ -26,9 +23,10 @@ nghttp2_nv field(std::string_view name, std::string_view value) {
 
 }  // namespace
 
-Http2Stream::Http2Stream(const audio_common::asio::any_io_executor& executor, nghttp2_session* session, std::int32_t id,
-                         audio_common::Wakeup& output, audio_common::Clock& clock)
-    : session_(session), id_(id), output_(output), clock_(clock), changed_(executor), waiting_since_(clock.steady()) {}
+Http2Stream::Http2Stream(Budget::Client& client, const audio_common::asio::any_io_executor& executor,
+                         nghttp2_session* session, std::int32_t id, audio_common::Wakeup& output,
+                         audio_common::Clock& clock)
+    : Body(&client), client_(client), session_(session), id_(id), output_(output), clock_(clock), changed_(executor) {}
 
 void Http2Stream::on_header(std::string_view name, std::string_view value) {
   if (name == ":method") {
@@ -64,11 +62,11 @@ void Http2Stream::on_closed() {
   changed_.notify_all();
 }
 
-Task<> Http2Stream::serve(std::span<const Route> routes, Http2Places& places) {
+Task<> Http2Stream::serve(std::span<const Route> routes) {
   is_served_ = true;
-  waiting_since_.reset();
-  co_await places.send({});
-  const base::AtEnd leave([&places] { places.try_receive(); });
+  waiting_for_head_.reset();
+  co_await client_.budget.take_http2_place();
+  const base::AtEnd leave([this] { client_.budget.leave_http2_place(); });
   Response response = empty_response(head_fault_);
   if (!head_fault_) response = co_await answer(routes, request_);
   co_await send(std::move(response));
@@ -83,13 +81,14 @@ Task<std::expected<std::size_t, std::string>> Http2Stream::read_some(std::span<c
     nghttp2_submit_headers(session_, NGHTTP2_FLAG_NONE, id_, nullptr, &go_on, 1, nullptr);
     output_.notify_one();
   }
-  const Waiting waiting(waiting_since_, clock_);
+  const Waiting waiting(patience_);
   while (received_.empty() && !is_request_ended_) {
     if (is_closed_) co_return std::unexpected("stream closed before its end");
     co_await changed_.wait();
   }
   const std::size_t size = received_.copy(to.data(), to.size());
   received_.erase(0, size);
+  patience_.moved(size);
   make_room(size);
   co_return size;
 }
@@ -112,6 +111,7 @@ Task<> Http2Stream::left() {
 
 Task<> Http2Stream::send(Response response) {
   if (is_closed_) co_return;
+  patience_.restart();
   reply_left_ = request_.method == "HEAD" ? 0 : body_length(response).value_or(0);
   submit_head(response, reply_left_ > 0);
   if (reply_left_ > 0) {
@@ -119,7 +119,7 @@ Task<> Http2Stream::send(Response response) {
     auto sending = part ? send_file(*part) : send_bytes(std::get<std::string>(response.body));
     co_await std::move(sending);
   }
-  const Waiting waiting(waiting_since_, clock_);
+  const Waiting waiting(patience_);
   while (!is_reply_sent_ && !is_closed_) co_await changed_.wait();
 }
 
@@ -147,7 +147,7 @@ void Http2Stream::submit_head(const Response& response, bool sends_body) {
 }
 
 Task<> Http2Stream::send_file(const FilePart& part) {
-  std::vector<char> buffer(std::min<std::uint64_t>(part.size, file_step));
+  std::vector<char> buffer(std::min<std::uint64_t>(part.size, piece_size));
   while (reply_left_ > 0 && !is_closed_) {
     const std::string_view step = co_await read_file_step(part, part.size - reply_left_, buffer);
     if (step.empty()) {
@@ -162,7 +162,7 @@ Task<> Http2Stream::send_bytes(std::string_view bytes) {
   unsent_ = bytes;
   nghttp2_session_resume_data(session_, id_);
   output_.notify_one();
-  const Waiting waiting(waiting_since_, clock_);
+  const Waiting waiting(patience_);
   while (!unsent_.empty() && !is_closed_) co_await changed_.wait();
 }
 
@@ -172,7 +172,7 @@ ssize_t Http2Stream::give_bytes(std::span<std::uint8_t> to, std::uint32_t& flags
   std::memcpy(to.data(), unsent_.data(), size);
   unsent_.remove_prefix(size);
   reply_left_ -= size;
-  waiting_since_ = clock_.steady();
+  patience_.moved(size);
   if (reply_left_ == 0) flags |= NGHTTP2_DATA_FLAG_EOF;
   if (unsent_.empty()) changed_.notify_all();
   return static_cast<ssize_t>(size);

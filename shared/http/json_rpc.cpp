@@ -10,7 +10,7 @@ namespace asio = audio_common::asio;
 using namespace std::chrono_literals;
 
 constexpr std::string_view log_target = "audio_common::websocket_json_rpc";
-constexpr std::size_t queue_limit = std::size_t{32} << 20;  // bytes of texts
+constexpr std::size_t most_unread_texts = 100;  // before the next request is taken up
 constexpr auto ping_interval = 10s;
 
 struct JsonRpcMalformedWithId {
@@ -36,32 +36,26 @@ class JsonRpcSession final : public Outgoing {
   JsonRpcSession(WebSocket& socket, audio_common::Clock& clock, const asio::any_io_executor& executor)
       : socket_(&socket), clock_(clock), quiet_since_(clock.steady()), work_(executor), room_(executor) {}
 
+  using Outgoing::send;
   bool send(Text text) override {
     if (!socket_) return false;
-    if (!has_room(text->size())) {
-      audio_common::log::warn(log_target, "A client is too slow for its notifications. Closing the connection.");
-      socket_->close();
-      end();
-      return false;
-    }
-    push(std::move(text));
+    texts_.push_back({Budget::Held(socket_->client, text->size(), text.get()), text});
+    work_.notify_one();
     return true;
   }
 
-  Task<> send_when_room(std::string text) {
-    while (socket_ && !has_room(text.size())) co_await room_.wait();
-    if (socket_) push(std::make_shared<const std::string>(std::move(text)));
+  Task<> wait_for_reader() {
+    while (texts_.size() >= most_unread_texts) co_await room_.wait();
   }
 
   Task<> write_texts() {
     while (socket_) {
       if (!texts_.empty()) {
-        const Text text = texts_.front();
+        const Text text = texts_.front().text;
         co_await socket_->write_text(*text);
         quiet_since_ = clock_.steady();
         if (!socket_) co_return;
         texts_.pop_front();
-        bytes_ -= text->size();
         room_.notify_all();
       } else if (std::exchange(is_ping_due_, false)) {
         co_await socket_->ping("asd");
@@ -90,40 +84,48 @@ class JsonRpcSession final : public Outgoing {
   }
 
  private:
-  // A text of any size fits when nothing else waits.
-  bool has_room(std::size_t size) const { return texts_.empty() || bytes_ + size <= queue_limit; }
-  void push(Text text) {
-    bytes_ += text->size();
-    texts_.push_back(std::move(text));
-    work_.notify_one();
-  }
+  struct Unread {
+    Budget::Held held;
+    Text text;
+  };
 
   WebSocket* socket_;  // null when the session has ended
   audio_common::Clock& clock_;
   audio_common::Clock::Steady quiet_since_;
-  std::deque<Text> texts_;  // the first one is being written
-  std::size_t bytes_ = 0;
+  std::deque<Unread> texts_;  // the first one is being written
   bool is_ping_due_ = false;
   audio_common::Wakeup work_, room_;
 };
 
-Task<> answer_requests(WebSocket& socket, JsonRpcService& service, std::uint32_t client_number,
+using Messages = audio_common::Channel<WebSocket::Message>;
+
+// Goes on while a request is carried out, since that also answers the client's pings.
+Task<> read_messages(WebSocket& socket, Messages& messages) {
+  while (auto message = co_await socket.read()) co_await messages.send(std::move(*message));
+  messages.close();
+}
+
+Task<> answer_requests(Messages& messages, Budget::Client& client, JsonRpcService& service, std::uint32_t client_number,
                        const std::shared_ptr<JsonRpcSession>& session) {
-  while (const auto message = co_await socket.read()) {
+  while (auto message = co_await messages.receive()) {
     if (!message->is_text) {
       audio_common::log::warn(log_target, "Received unsupported websocket message. Ignoring.");
       continue;
     }
-    auto request = json::read<JsonRpc>(std::string_view(message->data));
+    co_await session->wait_for_reader();
+    const auto turn = co_await service.turn();
+    message->held = {};
+    message->held = Budget::Held(client, json_growth * message->data.size());
+    auto request = read_sent<JsonRpc>(message->data);
     if (!request) {
-      co_await session->send_when_room(malformed_reply(message->data, request.error()));
+      session->send(malformed_reply(message->data, request.error()));
       continue;
     }
     const std::uint32_t id = request->id;
     auto result = co_await service.on_request(client_number, session, std::move(*request));
     std::string text = result ? reply_text("result", std::move(*result), id)
                               : reply_text("error", audio_common::json_rpc_error(result.error()), id);
-    co_await session->send_when_room(std::move(text));
+    session->send(std::move(text));
   }
 }
 
@@ -131,8 +133,11 @@ Task<> answer_requests(WebSocket& socket, JsonRpcService& service, std::uint32_t
 
 Task<> serve_jsonrpc_websocket(WebSocket& socket, JsonRpcService& service, audio_common::Clock& clock) {
   const auto executor = co_await asio::this_coro::executor;
+  auto turn = co_await socket.client.budget.wait_for_memory();  // for the whole state, which he gets first
   const auto session = std::make_shared<JsonRpcSession>(socket, clock, executor);
+  Messages messages(executor, most_waiting_messages);
   audio_common::Tasks tasks(executor);
+  tasks.spawn(read_messages(socket, messages));
   tasks.spawn(session->write_texts());
   tasks.spawn(session->ask_for_pings());
 
@@ -140,9 +145,10 @@ Task<> serve_jsonrpc_websocket(WebSocket& socket, JsonRpcService& service, audio
   std::exception_ptr cancelled;
   co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
   const std::uint32_t client_number = co_await service.on_connected(session);
+  turn.unlock();
   co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
   try {
-    co_await answer_requests(socket, service, client_number, session);
+    co_await answer_requests(messages, socket.client, service, client_number, session);
   } catch (const boost::system::system_error&) {
     cancelled = std::current_exception();
   }

@@ -47,7 +47,7 @@ class Outgoing {
   using Text = std::shared_ptr<const std::string>;
 
   virtual ~Outgoing() = default;
-  // Never waits. False when the session has ended. A client that falls 32 MiB behind is disconnected, because a new
+  // Never waits. False when the session has ended. A client may be disconnected when he falls behind, because a new
   // session starts with the whole state.
   virtual bool send(Text text) = 0;
   bool send(std::string text) { return send(std::make_shared<const std::string>(std::move(text))); }
@@ -61,7 +61,9 @@ class JsonRpcService {
   virtual ~JsonRpcService() = default;
   // Registers the client and returns its number; texts may be sent from here on, also before this returns.
   virtual Task<std::uint32_t> on_connected(std::shared_ptr<Outgoing> client) = 0;
-  // Carries out one request; the session reads no further one before the result is there.
+  // What each request has to wait for before it is read, so that the values of large ones are never there together.
+  virtual Task<audio_common::Mutex::Guard> turn() { co_return audio_common::Mutex::Guard(); }
+  // Carries out one request; the session takes up no further one before the result is there.
   virtual Task<Result> on_request(std::uint32_t client_number, const std::shared_ptr<Outgoing>& client,
                                   JsonRpc request) = 0;
   // Called once for every number given, also when the server stops.

@@ -9,8 +9,6 @@ namespace http {
 
 namespace {
 
-constexpr std::size_t read_step = std::size_t{64} << 10;
-
 Response with_type(std::string text, unsigned status, const char* type) {
   Response response;
   response.status = status;
@@ -24,14 +22,20 @@ Response with_type(std::string text, unsigned status, const char* type) {
 Task<std::expected<std::string, Refusal>> Body::read_all(std::size_t limit) {
   using enum Rejection::Kind;
   if (std::exchange(taken_, true)) co_return std::unexpected(Refusal(body_consumed_twice));
-  const std::uint64_t announced = announced_length().value_or(0);
-  if (announced > limit) co_return std::unexpected(Refusal(payload_too_large));
+  const std::uint64_t most = announced_length().value_or(limit);
+  if (most > limit) co_return std::unexpected(Refusal(payload_too_large));
 
-  std::string whole;
+  // A byte of room beyond the announced length lets the last read find the end without growing the text.
+  std::string whole(std::min<std::size_t>(most + 1, piece_size), '\0');
   std::size_t size = 0;
   for (;;) {
-    // A byte of room beyond the announced length lets the last read find the end without growing the text.
-    if (size == whole.size()) whole.resize(size == 0 ? std::min<std::size_t>(announced + 1, read_step) : size * 2);
+    if (size == whole.size()) {
+      if (size == piece_size && client_) {
+        const auto turn = co_await client_->budget.wait_for_memory();
+        hold(most);
+      }
+      whole.resize(std::min<std::size_t>(most + 1, size * 4));
+    }
     const std::span<char> room(whole.data() + size, whole.size() - size);
     const auto read = co_await read_some(room);
     if (!read) co_return std::unexpected(Refusal(body_read, read.error()));
@@ -40,11 +44,22 @@ Task<std::expected<std::string, Refusal>> Body::read_all(std::size_t limit) {
     if (size > limit) co_return std::unexpected(Refusal(payload_too_large));
   }
   whole.resize(size);
+  hold(size);
   co_return whole;
 }
 
+void Body::hold(std::size_t size) {
+  held_ = {};
+  if (client_ && size > piece_size) held_ = Budget::Held(*client_, size);
+}
+
+Task<audio_common::Mutex::Guard> Body::turn_for_large_reply() {
+  if (!client_) co_return audio_common::Mutex::Guard();
+  co_return co_await client_->budget.large_replies.lock();
+}
+
 Task<> Body::discard() {
-  std::vector<char> dropped(read_step);
+  std::vector<char> dropped(piece_size);
   for (;;) {
     const auto read = co_await read_some(dropped);
     if (!read || *read == 0) co_return;
@@ -75,6 +90,10 @@ Response empty_response(unsigned status) {
   Response response;
   response.status = status;
   return response;
+}
+
+bool has_too_many_values(std::string_view text) {
+  return std::ranges::count_if(text, [](char c) { return c == ',' || c == '[' || c == '{'; }) > most_json_values;
 }
 
 Task<std::expected<std::string, Refusal>> read_json_text(Request& request) {

@@ -14,31 +14,35 @@
 
 #include "audio_common/task.h"
 #include "base/file_descriptor.h"
+#include "http/budget.h"
 #include "http/headers.h"
 #include "http/refusal.h"
 #include "json/json.h"
 
 namespace http {
 
-using audio_common::Task;
-
-inline constexpr std::size_t whole_body_limit = std::size_t{32} << 20;
-
 // The body of a request, read once, from its start to its end. A client that asked whether to send it is told to
 // go on at the first read.
 class Body {
  public:
+  explicit Body(Budget::Client* client = nullptr) : client_(client) {}
   virtual ~Body() = default;
   // At least one byte, as soon as there is one; 0 at the end. The error is the cause in words.
   virtual Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) = 0;
   virtual std::optional<std::uint64_t> announced_length() const = 0;
 
-  // Once. Refuses more than the limit (payload_too_large), if possible before anything is read.
+  // Once. Refuses more than the limit (payload_too_large), if possible before anything is read. What it takes counts
+  // for the client until his request has been answered.
   Task<std::expected<std::string, Refusal>> read_all(std::size_t limit = whole_body_limit);
   // To its end, for a client that reads no reply before it has sent everything.
   Task<> discard();
+  // Counts so much for the client, in place of the text: what became of it, or the reply.
+  void hold(std::size_t size);
+  Task<audio_common::Mutex::Guard> turn_for_large_reply();
 
  private:
+  Budget::Client* client_;
+  Budget::Held held_;
   bool taken_ = false;
 };
 
@@ -88,14 +92,32 @@ Response empty_response(unsigned status);
 // The text of a JSON body. A Content-Type, where there is one, must be application/json.
 Task<std::expected<std::string, Refusal>> read_json_text(Request& request);
 
-// The same, read as a record: auto stream = co_await http::read_json<Stream>(request);
+// What a client sent, as a record. Small values take many times their text.
+bool has_too_many_values(std::string_view text);
+template <class T>
+std::expected<T, json::Error> read_sent(std::string_view text) {
+  if (has_too_many_values(text)) return std::unexpected(json::Error{.text = "too many values"});
+  return json::read<T>(text);
+}
+
+// The same of a request's body, for which its values count from now on.
+template <class T>
+std::expected<T, Refusal> json_of(Request& request, std::string text) {
+  request.body.hold(json_growth * text.size());
+  auto record = read_sent<T>(text);
+  if (!record) return std::unexpected(Refusal(Rejection::Kind::body_deserialize, record.error().message()));
+  return std::move(*record);
+}
+
+// All of it: auto stream = co_await http::read_json<Stream>(request);
 template <class T>
 Task<std::expected<T, Refusal>> read_json(Request& request) {
   auto text = co_await read_json_text(request);
   if (!text) co_return std::unexpected(std::move(text.error()));
-  auto record = json::read<T>(std::string_view(*text));
-  if (!record) co_return std::unexpected(Refusal(Rejection::Kind::body_deserialize, record.error().message()));
-  co_return std::move(*record);
+  const std::size_t size = text->size();
+  auto record = json_of<T>(request, std::move(*text));
+  request.body.hold(size);  // a record takes hardly more, and may wait for long
+  co_return record;
 }
 
 // "404 Not Found", as log lines and error texts name a status.

@@ -4,15 +4,8 @@
 
 namespace http {
 
-namespace {
-
-constexpr std::size_t buffer_size = std::size_t{256} << 10;
-constexpr std::size_t head_limit = std::size_t{16} << 10;
-
-}  // namespace
-
 MultipartReader::MultipartReader(Body& body, std::string_view boundary)
-    : body_(body), delimiter_("\r\n--" + std::string(boundary)), buffer_(buffer_size + delimiter_.size()) {
+    : body_(body), delimiter_("\r\n--" + std::string(boundary)), buffer_(piece_size + delimiter_.size()) {
   // The first delimiter may stand at the very start, without the line break that belongs to all others.
   buffer_[end_++] = '\r';
   buffer_[end_++] = '\n';
@@ -27,11 +20,16 @@ std::string_view MultipartReader::take(std::size_t size) {
 Task<MultipartReader::Done> MultipartReader::fill() {
   std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
   end_ -= std::exchange(begin_, 0);
-  const std::span<char> room(buffer_.data() + end_, buffer_.size() - end_);
-  const auto count = co_await body_.read_some(room);
-  if (!count) co_return std::unexpected(count.error());
-  if (*count == 0) co_return std::unexpected("incomplete multipart stream");
-  end_ += *count;
+  const std::size_t before = end_;
+  // To the brim: what is read next is written to a disk.
+  while (end_ < buffer_.size()) {
+    const std::span<char> room(buffer_.data() + end_, buffer_.size() - end_);
+    const auto count = co_await body_.read_some(room);
+    if (!count) co_return std::unexpected(count.error());
+    if (*count == 0) break;
+    end_ += *count;
+  }
+  if (end_ == before) co_return std::unexpected("incomplete multipart stream");
   co_return Done();
 }
 

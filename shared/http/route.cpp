@@ -50,7 +50,11 @@ Task<Response> answer(std::span<const Route> routes, Request& request) {
     }
     request.parameters = std::move(*parameters);
     Reply reply = co_await route.handler(request);
-    if (reply) co_return std::move(*reply);
+    if (reply) {
+      const auto* const text = std::get_if<std::string>(&reply->body);
+      request.body.hold(text ? text->size() : 0);
+      co_return std::move(*reply);
+    }
     refusals.push_back(std::move(reply.error()));
   }
   co_return recover_rejection(refusals);

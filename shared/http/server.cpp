@@ -4,11 +4,10 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <cerrno>
 #include <fcntl.h>
-#include <list>
+#include <malloc.h>
 #include <sys/socket.h>
 
 #include "audio_common/logging.h"
-#include "base/at_end.h"
 #include "http/connection.h"
 
 namespace http {
@@ -22,16 +21,6 @@ using Protocol = asio::generic::stream_protocol;
 using Acceptor = asio::basic_socket_acceptor<Protocol>;
 
 constexpr std::string_view log_target = "http::server";
-
-// A client that is silent or takes nothing for this long is gone. Proxies in front keep idle connections for a
-// minute, and a slow upload always moves.
-constexpr auto longest_silence = 5min;
-
-// Further clients wait at the door, and the silent ones then have to go sooner. systemd lets a service open 1024 files:
-// each connection may need two and each request over HTTP/2 one, and the service must still be able to save.
-constexpr std::size_t most_connections = 300;
-constexpr std::size_t most_http2_requests = 200;
-constexpr auto longest_silence_in_a_crowd = 10s;
 
 std::expected<asio::ip::tcp::endpoint, std::string> parse_tcp_address(const std::string& text) {
   const std::size_t colon = text.rfind(':');
@@ -62,19 +51,13 @@ struct Server::State {
         clock(clock),
         listening(executor),
         serving(executor),
-        http2_places(executor, most_http2_requests),
-        crowd(executor),
-        changed(std::move(executor)) {}
+        budget(executor, clock) {}
 
   std::expected<Acceptor, std::string> open(const Unix& address);
   std::expected<Acceptor, std::string> open(const Tcp& address);
   Task<> accept(Acceptor acceptor);
   std::expected<Socket, int> accept_one(Acceptor& acceptor);
   Task<> serve(Socket socket);
-  bool is_crowded() const {
-    return connections.size() >= most_connections || http2_places.size() >= most_http2_requests;
-  }
-  Task<> end_silent_connections();
   Task<> cancel_after(std::chrono::nanoseconds grace);
 
   asio::any_io_executor executor;
@@ -82,10 +65,7 @@ struct Server::State {
   audio_common::Clock& clock;
   std::string tcp_address;
   audio_common::Tasks listening, serving;
-  Http2Places http2_places;
-  std::list<Connection> connections;
-  audio_common::Wakeup crowd;    // when one waits at the door
-  audio_common::Wakeup changed;  // when one comes or goes
+  Budget budget;
   bool is_stopping = false;
 };
 
@@ -124,10 +104,7 @@ std::expected<Acceptor, std::string> Server::State::open(const Tcp& address) {
 
 Task<> Server::State::accept(Acceptor acceptor) {
   for (;;) {
-    while (connections.size() >= most_connections) {
-      crowd.notify_all();
-      co_await changed.wait();
-    }
+    co_await budget.wait_for_connection();
     auto socket = accept_one(acceptor);
     if (socket) {
       serving.spawn(serve(std::move(*socket)));
@@ -156,26 +133,8 @@ Task<> Server::State::serve(Socket socket) {
   if (is_stopping) co_return;
   boost::system::error_code not_tcp;
   socket.set_option(asio::ip::tcp::no_delay(true), not_tcp);
-  const auto connection = connections.emplace(connections.end(), std::move(socket), routes, http2_places, clock);
-  changed.notify_all();
-  const base::AtEnd leave([&] {
-    connections.erase(connection);
-    changed.notify_all();
-  });
-  co_await connection->run();
-}
-
-Task<> Server::State::end_silent_connections() {
-  for (;;) {
-    while (connections.empty()) co_await changed.wait();
-    const auto next_look = clock.steady() + (is_crowded() ? longest_silence_in_a_crowd : 1min);
-    co_await clock.wait_until(next_look, crowd);
-    const auto patience = is_crowded() ? longest_silence_in_a_crowd : longest_silence;
-    for (Connection& connection : connections) {
-      const auto since = connection.waiting_since();
-      if (since && clock.steady() - *since >= patience) connection.close();
-    }
-  }
+  Connection connection(std::move(socket), routes, budget, clock);
+  co_await connection.run();
 }
 
 Task<> Server::State::cancel_after(std::chrono::nanoseconds grace) {
@@ -185,7 +144,11 @@ Task<> Server::State::cancel_after(std::chrono::nanoseconds grace) {
 
 Server::Server(asio::any_io_executor executor, std::vector<Route> routes, audio_common::Clock& clock)
     : state_(std::make_unique<State>(std::move(executor), std::move(routes), clock)) {
-  state_->listening.spawn(state_->end_silent_connections());
+  // Bodies and replies may take megabytes for a moment. By default the C library would keep them for the next time, and
+  // have a heap for each thread.
+  ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
+  ::mallopt(M_ARENA_MAX, 1);
+  state_->listening.spawn(state_->budget.end_silent_clients());
 }
 
 Server::~Server() = default;
@@ -202,7 +165,7 @@ std::string Server::tcp_address() const { return state_->tcp_address; }
 Task<> Server::stop(std::chrono::nanoseconds grace) {
   state_->is_stopping = true;
   co_await state_->listening.stop();
-  for (Connection& connection : state_->connections) connection.finish();
+  for (Budget::Client* client : state_->budget.clients()) client->finish();
   state_->listening.spawn(state_->cancel_after(grace));
   co_await state_->serving.wait();
   co_await state_->listening.stop();

@@ -13,21 +13,43 @@ namespace http {
 
 using Socket = audio_common::asio::generic::stream_protocol::socket;
 
-inline constexpr std::size_t head_limit = std::size_t{64} << 10;
+// How long the client has let the server wait, who owes the next bytes or takes none. Whoever lets them come one by one
+// is as silent as one who sends nothing: only a good many count.
+class Patience {
+ public:
+  using Clock = audio_common::Clock;
 
-// One is taken by each request over HTTP/2 that is being answered, on whatever connection: further ones wait.
-using Http2Places = audio_common::Channel<std::monostate>;
+  explicit Patience(const Clock& clock) : clock_(clock) {}
+  std::optional<Clock::Steady> since() const { return since_; }  // empty while the server has to act
+  void moved(std::size_t bytes) {
+    if ((moved_ += bytes) >= good_many) restart();
+  }
+  void restart() {
+    moved_ = 0;
+    waited_ = {};
+    if (since_) since_ = clock_.steady();
+  }
+
+ private:
+  friend class Waiting;
+  static constexpr std::size_t good_many = std::size_t{16} << 10;
+
+  const Clock& clock_;
+  std::optional<Clock::Steady> since_;
+  Clock::Steady::duration waited_{};  // for what has moved
+  std::size_t moved_ = 0;
+};
 
 // Marks the time in which the server waits for its client.
 class Waiting {
  public:
-  Waiting(std::optional<audio_common::Clock::Steady>& since, const audio_common::Clock& clock) : since_(since) {
-    since_ = clock.steady();
+  explicit Waiting(Patience& patience) : patience_(patience) {
+    patience.since_ = patience.clock_.steady() - patience.waited_;
   }
-  ~Waiting() { since_.reset(); }
+  ~Waiting() { patience_.waited_ = patience_.clock_.steady() - *std::exchange(patience_.since_, std::nullopt); }
 
  private:
-  std::optional<audio_common::Clock::Steady>& since_;
+  Patience& patience_;
 };
 
 // Gives the request its path and query.

@@ -16,9 +16,33 @@ namespace websocket = boost::beast::websocket;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 
+// The connection's socket, which sees how far the client is with a large text.
+struct WatchedSocket {
+  using executor_type = Socket::executor_type;
+  executor_type get_executor() { return socket.get_executor(); }
+  template <class Buffers, class Token>
+  auto async_read_some(const Buffers& to, Token&& token) {
+    return socket.async_read_some(to, std::forward<Token>(token));
+  }
+  template <class Buffers, class Token>
+  auto async_write_some(const Buffers& from, Token&& token) {
+    writing.restart();  // the step before has been taken
+    return socket.async_write_some(from, std::forward<Token>(token));
+  }
+
+  Socket& socket;
+  Patience& writing;
+};
+template <class Handler>
+void async_teardown(boost::beast::role_type role, WatchedSocket& stream, Handler&& handler) {
+  websocket::async_teardown(role, stream.socket, std::forward<Handler>(handler));
+}
+void beast_close_socket(WatchedSocket& stream) { boost::beast::close_socket(stream.socket); }
+
 class BeastWebSocket final : public WebSocket {
  public:
-  explicit BeastWebSocket(Socket& socket) : stream_(socket) {
+  BeastWebSocket(Socket& socket, Budget::Client& client, Patience& reading, Patience& writing)
+      : WebSocket(client), stream_(WatchedSocket{socket, writing}), reading_(reading), writing_(writing) {
     stream_.read_message_max(whole_body_limit);
     stream_.auto_fragment(false);  // else a large text costs a write for every 4 KiB
     stream_.text(true);
@@ -35,13 +59,26 @@ class BeastWebSocket final : public WebSocket {
   Task<std::optional<Message>> read() override {
     Message message;
     auto buffer = asio::dynamic_buffer(message.data);
-    const auto [fault, count] = co_await stream_.async_read(buffer, awaited);
-    if (fault) co_return std::nullopt;
+    reading_.restart();
+    do {
+      if (buffer.size() > small_message && !message.held) {
+        const auto turn = co_await client.budget.wait_for_memory();
+        message.held = Budget::Held(client, whole_body_limit);
+      }
+      std::optional<Waiting> waiting;
+      if (buffer.size() > 0) waiting.emplace(reading_);  // he may be silent between two messages
+      const auto [fault, count] = co_await stream_.async_read_some(buffer, piece_size, awaited);
+      if (fault) co_return std::nullopt;
+      reading_.moved(count);
+    } while (!stream_.is_message_done());
+    message.held = {};
+    if (buffer.size() > small_message) message.held = Budget::Held(client, buffer.size());
     message.is_text = stream_.got_text();
     co_return message;
   }
 
   Task<bool> write_text(std::string_view text) override {
+    const Waiting waiting(writing_);
     const auto [fault, count] = co_await stream_.async_write(asio::buffer(text), awaited);
     co_return !fault;
   }
@@ -54,11 +91,12 @@ class BeastWebSocket final : public WebSocket {
 
   void close() override {
     boost::system::error_code ignored;
-    stream_.next_layer().shutdown(Socket::shutdown_both, ignored);
+    stream_.next_layer().socket.shutdown(Socket::shutdown_both, ignored);
   }
 
  private:
-  websocket::stream<Socket&> stream_;
+  websocket::stream<WatchedSocket> stream_;
+  Patience &reading_, &writing_;
 };
 
 bool has_token(std::string_view list, std::string_view token) {
@@ -91,8 +129,9 @@ Task<Reply> upgrade(Request& request, std::function<Task<>(WebSocket&)> session)
   co_return response;
 }
 
-Task<std::unique_ptr<WebSocket>> accept_websocket(Socket& socket, const Request& request) {
-  auto result = std::make_unique<BeastWebSocket>(socket);
+Task<std::unique_ptr<WebSocket>> accept_websocket(Socket& socket, const Request& request, Budget::Client& client,
+                                                  Patience& reading, Patience& writing) {
+  auto result = std::make_unique<BeastWebSocket>(socket, client, reading, writing);
   const bool is_open = co_await result->accept(request);
   if (!is_open) result.reset();
   co_return result;

@@ -17,8 +17,10 @@ class WebSocket {
   struct Message {
     bool is_text = true;
     std::string data;
+    Budget::Held held;
   };
 
+  explicit WebSocket(Budget::Client& client) : client(client) {}
   virtual ~WebSocket() = default;
   // Empty when the connection has ended, however it did. Pings are answered on the way.
   virtual Task<std::optional<Message>> read() = 0;
@@ -27,6 +29,8 @@ class WebSocket {
   virtual Task<bool> ping(std::string_view payload) = 0;
   // Ends the connection at once: readers and writers return.
   virtual void close() = 0;
+
+  Budget::Client& client;  // counts what the session keeps for it
 };
 
 // The reply of a route that takes WebSockets: checks the upgrade headers, then hands the connection to the session.

@@ -20,8 +20,6 @@ using audio_common::blocking;
 using base::FileDescriptor;
 using http::Refusal;
 
-constexpr std::size_t write_size = std::size_t{4} << 20;
-
 // Why the store takes nothing, in words for the person who uploads.
 ApiError error_of(const UploadDirResult& refused) {
   if (const auto* failed = std::get_if<upload_dir::CreateFailed>(&refused)) {
@@ -83,25 +81,17 @@ Task<Result<std::uint64_t>> save_part(http::MultipartReader& parts, const std::s
   if (fault) co_return failed(fault);
 
   std::uint64_t size = 0;
-  std::string unwritten;
-  const auto write = [&] {
-    const auto written = base::write_all(file.get(), unwritten);
-    if (!written) fault = written.error();
-    unwritten.clear();
-  };
   for (;;) {
     const auto content = co_await parts.read();
     if (!content) co_return std::unexpected(invalid_multipart_upload_error(content.error()));
     if (content->empty()) break;
     size += content->size();
-    unwritten += *content;
-    if (unwritten.size() < write_size) continue;
-    co_await blocking(write);
-    if (fault) co_return failed(fault);
+    const auto write = [&] { return base::write_all(file.get(), *content); };
+    const auto written = co_await blocking(write);
+    if (!written) co_return failed(written.error());
   }
   const auto finish = [&] {
-    write();
-    if (!fault && ::fsync(file.get()) != 0) fault = last_error();
+    if (::fsync(file.get()) != 0) fault = last_error();
   };
   co_await blocking(finish);
   if (fault) co_return failed(fault);

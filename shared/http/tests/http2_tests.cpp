@@ -131,7 +131,7 @@ class Http2Test : public testing::Test {
     disconnect();
     Pipe theirs(loop_.executor());
     asio::local::connect_pair(pipe_, theirs);
-    connection_.emplace(Socket(std::move(theirs)), routes_, places_, audio_common::system_clock());
+    connection_.emplace(Socket(std::move(theirs)), routes_, budget_, audio_common::system_clock());
     serving_.spawn(connection_->run());
   }
   void disconnect() {
@@ -164,7 +164,7 @@ class Http2Test : public testing::Test {
   };
   Loop loop_;
   Pipe pipe_{loop_.executor()};
-  Http2Places places_{loop_.executor(), 4};
+  Budget budget_{loop_.executor(), audio_common::system_clock(), 4};
   std::optional<Connection> connection_;
   audio_common::Tasks serving_{loop_.executor()};
 };

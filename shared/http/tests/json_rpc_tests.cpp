@@ -9,7 +9,7 @@ namespace {
 // The client's side of a session, driven by the test.
 class FakeSocket final : public WebSocket {
  public:
-  explicit FakeSocket(const asio::any_io_executor& executor) : changed(executor) {}
+  FakeSocket(FakeClient& client, const asio::any_io_executor& executor) : WebSocket(client), changed(executor) {}
 
   Task<std::optional<Message>> read() override {
     while (incoming.empty() && !is_closed) co_await changed.wait();
@@ -32,7 +32,7 @@ class FakeSocket final : public WebSocket {
     changed.notify_all();
   }
   void say(std::string text, bool is_text = true) {
-    incoming.push_back({is_text, std::move(text)});
+    incoming.push_back({is_text, std::move(text), {}});
     changed.notify_all();
   }
 
@@ -93,7 +93,9 @@ class JsonRpcTest : public testing::Test {
 
   Loop loop_;
   audio_common::ManualClock clock_{loop_.executor(), {}};
-  FakeSocket socket_{loop_.executor()};
+  Budget budget_{loop_.executor(), clock_};
+  FakeClient client_{budget_};
+  FakeSocket socket_{client_, loop_.executor()};
   FakeService service_{loop_.executor()};
   audio_common::Tasks tasks_{loop_.executor()};
 };
@@ -157,24 +159,27 @@ TEST_F(JsonRpcTest, PingsAfterTenSecondsWithoutAText) {
   EXPECT_EQ(received(), std::vector<std::string>{"ping asd"});
 }
 
-TEST_F(JsonRpcTest, RepliesWaitForRoomButNotificationsEndASlowSession) {
-  const auto megabyte = std::make_shared<const std::string>(1 << 20, 'x');
-  settle();
+// A client that asks and never reads costs no more than a hundred answers.
+TEST_F(JsonRpcTest, TakesNoMoreRequestsFromWhoReadsNoAnswers) {
   socket_.takes_nothing = true;
-  for (int i = 0; i < 31; ++i) EXPECT_TRUE(service_.clients[0]->send(megabyte));
-  const std::string body(2 << 20, 'y');
-  socket_.say(R"({"jsonrpc":"2.0","id":1,"method":"get","params":{"path":"a","body":")" + body + "\"}}");
+  for (int i = 0; i < 1000; ++i) socket_.say("nonsense");
   settle();
+  EXPECT_GT(socket_.incoming.size(), 800u);
   socket_.takes_nothing = false;
   socket_.changed.notify_all();
-  const auto got = received();
-  ASSERT_EQ(got.size(), 33u);
-  EXPECT_GT(got.back().size(), body.size());
+  std::size_t answers = 0;
+  for (std::size_t more; (more = received().size()) > 0;) answers += more;
+  EXPECT_EQ(answers, 1000u);
+}
 
-  socket_.takes_nothing = true;
-  for (int i = 0; i < 32; ++i) EXPECT_TRUE(service_.clients[0]->send(megabyte));
-  EXPECT_FALSE(service_.clients[0]->send("one more"));
-  EXPECT_TRUE(socket_.is_closed);
+// Only who reads answers pings, and a call may take minutes.
+TEST_F(JsonRpcTest, ReadsOnWhileARequestIsCarriedOut) {
+  socket_.say(R"({"jsonrpc":"2.0","id":1,"method":"hang","params":{"path":"a"}})");
+  socket_.say(R"({"jsonrpc":"2.0","id":2,"method":"get","params":{"path":"a"}})");
+  settle();
+  EXPECT_TRUE(socket_.incoming.empty());
+  EXPECT_TRUE(received().empty());
+  loop_.run(tasks_.stop());
 }
 
 TEST_F(JsonRpcTest, ACancelledSessionSignsOff) {

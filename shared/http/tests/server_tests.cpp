@@ -24,6 +24,14 @@ Task<Reply> echo_what_is_left(Request& request) {
   co_return co_await echo(request);
 }
 
+Task<Reply> size_of_body(Request& request) {
+  const auto text = co_await request.body.read_all();
+  if (!text) co_return std::unexpected(text.error());
+  co_return json_response(std::to_string(text->size()));
+}
+
+Task<Reply> ten_megabytes(Request&) { co_return json_response(std::string(10'000'000, 'x') + "end"); }
+
 Task<Reply> refuse(Request&) { co_return std::unexpected(Refusal(Rejection::Kind::file_permission)); }
 
 Task<> echo_texts(WebSocket& socket) {
@@ -78,6 +86,8 @@ class ServerTest : public testing::Test {
                      {"POST", "echo", echo},
                      {"POST", "left", echo_what_is_left},
                      {"POST", "refuse", refuse},
+                     {"POST", "size", size_of_body},
+                     {"GET", "large", ten_megabytes},
                      {"GET", "slow/{}", [this](Request& request) { return wait_seconds(request); }},
                      {"GET HEAD", "**", [this](Request& r) { return static_file(r, directory_ / "root"); }},
                  },
@@ -113,6 +123,8 @@ TEST_F(ServerTest, RefusesWhatIsNoRequest) {
       {"POST /echo HTTP/1.1\r\ncontent-length: 10\r\n\r\nhalf", "HTTP/1.1 400 Bad Request"},
       {"POST /left HTTP/1.1\r\ncontent-length: 10\r\n\r\nhalf", "HTTP/1.1 400 Bad Request"},
       {"POST /echo HTTP/1.1\r\ntransfer-encoding: chunked\r\n\r\nxx\r\n", "HTTP/1.1 400 Bad Request"},
+      {"POST /echo HTTP/1.1\r\ntransfer-encoding: other\r\n\r\nGET / HTTP/1.1\r\n\r\n", "HTTP/1.1 400 Bad Request"},
+      {"POST /echo HTTP/1.1\r\ntransfer-encoding: gzip, chunked\r\n\r\n0\r\n\r\n", "HTTP/1.1 400 Bad Request"},
   };
   for (const auto& [request, wanted] : cases) {
     const std::string said = talk(request);
@@ -233,6 +245,47 @@ TEST_F(ServerTest, ACrowdWaitsAtTheDoorForTheSilentOnesToEnd) {
   loop_.run(exchange());
 }
 
+// Each stays below its own bounds; together they would take the device's memory.
+TEST_F(ServerTest, WhoLeavesMuchUnreadMakesRoomForOthers) {
+  const auto exchange = [&]() -> Task<> {
+    std::list<RawPeer> clients;
+    while (clients.size() < 10) {
+      clients.emplace_back(loop_.executor());
+      co_await clients.back().connect(server_.tcp_address());
+      co_await clients.back().send("GET /large HTTP/1.0\r\n\r\n");
+      co_await turns();
+      clock_.advance(1ms);
+    }
+    const std::string last = co_await clients.back().receive_all();
+    EXPECT_TRUE(last.ends_with("end"));
+    const std::string first = co_await clients.front().receive_all();
+    EXPECT_FALSE(first.ends_with("end"));
+  };
+  loop_.run(exchange());
+}
+
+TEST_F(ServerTest, UnfinishedBodiesKeepNoOthersOut) {
+  const auto exchange = [&]() -> Task<> {
+    std::list<RawPeer> silent;
+    while (silent.size() < 30) {
+      silent.emplace_back(loop_.executor());
+      co_await silent.back().connect(server_.tcp_address());
+      co_await silent.back().send("POST /size HTTP/1.0\r\ncontent-length: 10000000\r\n\r\n" + std::string(99'999, 'x'));
+    }
+    RawPeer client(loop_.executor());
+    co_await client.connect(server_.tcp_address());
+    co_await client.send("POST /size HTTP/1.0\r\ncontent-length: 100000\r\n\r\n" + std::string(100'000, 'x'));
+    for (int tenth = 0; tenth < 100 && !client.has_received(); ++tenth) {
+      co_await turns();
+      clock_.advance(100ms);
+    }
+    EXPECT_TRUE(client.has_received());
+    const std::string said = co_await client.receive_all();
+    EXPECT_TRUE(said.ends_with("100000")) << said;
+  };
+  loop_.run(exchange());
+}
+
 TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
   RawPeer idle(loop_.executor()), quick(loop_.executor()), endless(loop_.executor());
   const auto exchange = [&]() -> Task<> {
@@ -277,6 +330,16 @@ TEST_F(ServerTest, WebSocketsRunUntilTheServerStops) {
     co_await client.send(std::string("\x81\x82\0\0\0\0hi", 8));  // a text frame with an empty mask
     const std::string echoed = co_await client.receive_until("hi");
     EXPECT_EQ(echoed, "\x81\x02hi");
+
+    std::list<RawPeer> others;  // they stay, and must leave room
+    for (int number = 2; number <= 101; ++number) {
+      others.emplace_back(loop_.executor());
+      co_await others.back().connect(server_.tcp_address());
+      co_await others.back().send(handshake);
+      const std::string status = co_await others.back().receive_until("\r\n");
+      EXPECT_EQ(status,
+                number <= 100 ? "HTTP/1.1 101 Switching Protocols\r\n" : "HTTP/1.1 503 Service Unavailable\r\n");
+    }
     co_await server_.stop();
     const std::string rest = co_await client.receive_all();
     EXPECT_EQ(rest, "");

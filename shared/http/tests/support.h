@@ -54,6 +54,17 @@ class TextBody final : public Body {
   std::size_t position_ = 0;
 };
 
+// As the budget sees one; the test says whether the server waits for it.
+struct FakeClient final : Budget::Client {
+  using Client::Client;
+  std::optional<Budget::Clock::Steady> waiting_since() const override { return since; }
+  void close() override { is_closed = true; }
+  void finish() override {}
+
+  std::optional<Budget::Clock::Steady> since;
+  bool is_closed = false;
+};
+
 // One end of a TCP connection.
 class RawPeer {
  public:

@@ -1,0 +1,134 @@
+#include "http/budget.h"
+
+#include "audio_common/logging.h"
+#include "base/at_end.h"
+
+namespace http {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Who is silent or takes nothing for this long is gone. Proxies in front keep idle connections for a minute, and a slow
+// upload always moves.
+constexpr auto longest_silence = 5min;
+constexpr auto longest_silence_in_a_crowd = 5s;
+// For who has memory that another waits for.
+constexpr auto longest_silence_in_want = 500ms;
+
+constexpr std::size_t size_of_entry = 100;  // beside the bytes: in a queue, and here
+
+}  // namespace
+
+Budget::Client::Client(Budget& budget) : budget(budget) {
+  budget.clients_.push_back(this);
+  budget.changed_.notify_all();
+}
+
+Budget::Client::~Client() {
+  budget.clients_.remove(this);
+  budget.changed_.notify_all();
+}
+
+Budget::Held::Held(Client& client, std::size_t size, const std::string* shared)
+    : client_(&client), size_(size), shared_(shared) {
+  Budget& budget = client.budget;
+  client.held_ += size;
+  budget.held_ += size_of_entry;
+  if (!shared || budget.shared_[shared]++ == 0) budget.held_ += size;
+  if (budget.is_used_up()) budget.end_who_are_behind();
+}
+
+Budget::Held& Budget::Held::operator=(Held&& other) noexcept {
+  std::swap(client_, other.client_);
+  std::swap(size_, other.size_);
+  std::swap(shared_, other.shared_);
+  return *this;
+}
+
+Budget::Held::~Held() {
+  if (!client_) return;
+  Budget& budget = client_->budget;
+  client_->held_ -= size_;
+  budget.held_ -= size_of_entry;
+  const auto holders = budget.shared_.find(shared_);
+  if (!shared_ || --holders->second == 0) {
+    budget.held_ -= size_;
+    if (shared_) budget.shared_.erase(holders);
+  }
+  if (budget.lacks_memory_) budget.changed_.notify_all();
+}
+
+Budget::Budget(const audio_common::asio::any_io_executor& executor, Clock& clock, std::size_t http2_places)
+    : large_replies(executor),
+      clock_(clock),
+      http2_places_(executor, http2_places),
+      turns_(executor),
+      crowd_(executor),
+      changed_(executor) {}
+
+Task<> Budget::wait_for_connection() {
+  while (clients_.size() >= most_connections) {
+    crowd_.notify_all();
+    co_await changed_.wait();
+  }
+}
+
+Task<> Budget::take_http2_place() {
+  if (http2_places_.size() >= most_http2_requests) crowd_.notify_all();
+  co_await http2_places_.send({});
+}
+
+Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
+  auto turn = co_await turns_.lock();
+  const base::AtEnd done([this] { lacks_memory_ = false; });
+  while (held_ > most_held / 2) {
+    lacks_memory_ = true;
+    crowd_.notify_all();
+    co_await changed_.wait();
+  }
+  co_return turn;
+}
+
+Task<> Budget::end_silent_clients() {
+  for (;;) {
+    while (clients_.empty()) co_await changed_.wait();
+    const bool is_crowded = clients_.size() >= most_connections || http2_places_.size() >= most_http2_requests;
+    const Clock::Steady::duration usual = is_crowded ? longest_silence_in_a_crowd : longest_silence;
+    const Clock::Steady::duration with_holders = lacks_memory_ ? longest_silence_in_want : usual;
+    auto next_look = clock_.steady() + with_holders;
+    for (Client* client : clients_) {
+      const auto since = client->waiting_since();
+      if (!since) continue;
+      const auto end = *since + (client->held_ > 0 ? with_holders : usual);
+      if (end <= clock_.steady())
+        client->close();
+      else
+        next_look = std::min(next_look, end);
+    }
+    co_await clock_.wait_until(next_look, crowd_);
+  }
+}
+
+// Those first who have let most bytes wait for longest.
+void Budget::end_who_are_behind() {
+  const auto behind = [&](const Client* client) {
+    const auto since = client->waiting_since();
+    const bool is_candidate = since && !client->is_given_up_;
+    return is_candidate ? client->held_ * std::chrono::duration<double>(clock_.steady() - *since).count() : 0;
+  };
+  std::size_t too_much = held_ - most_held;
+  for (const Client* client : clients_)
+    if (client->is_given_up_) too_much -= std::min(too_much, client->held_);
+  while (too_much > 0) {
+    const auto furthest = std::ranges::max_element(clients_, {}, behind);
+    if (furthest == clients_.end() || behind(*furthest) == 0) return;
+    audio_common::log::warn("http::server", "A client is too slow for what it is sent. Closing the connection.");
+    Client& client = **furthest;
+    client.is_given_up_ = true;
+    client.close();
+    too_much -= std::min(too_much, client.held_);
+  }
+}
+
+}  // namespace http
