@@ -3,8 +3,8 @@
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
 #include "cuecaster/engine/dispatcher.h"
-#include "http/json_part.h"
 #include "http/websocket.h"
+#include "json/pointer.h"
 
 namespace cuecaster::engine {
 
@@ -58,11 +58,13 @@ std::string pointer_of(const Request& request) {
   return pointer;
 }
 
-Task<Reply> get_configuration(const CuecasterContext& context, const Request& request) {
-  const auto stored = [&context] {
-    return std::shared_ptr<const model::SchedulerConf>(context.stored, &context.configuration());
-  };
-  return http::json_part(request, stored, pointer_of(request));
+// Without a tree of the whole configuration, which may have megabytes.
+Task<Reply> get_configuration(CuecasterContext& context, const Request& request) {
+  const auto guard = co_await context.mutex.lock();
+  const std::string pointer = pointer_of(request);
+  auto text = json::compact_at(context.configuration(), pointer);
+  if (!text) co_return std::unexpected(Refusal(audio_common::json_pointer_does_not_exist_error(pointer)));
+  co_return http::json_response(std::move(*text));
 }
 
 Task<Reply> compute(CuecasterContext& context, const Request& request) {

@@ -60,7 +60,7 @@ Budget::Held::~Held() {
 }
 
 Budget::Budget(const audio_common::asio::any_io_executor& executor, Clock& clock, std::size_t http2_places)
-    : large_replies(executor),
+    : replies_on_pool(executor, most_replies_on_pool),
       clock_(clock),
       http2_places_(executor, http2_places),
       turns_(executor),

@@ -30,6 +30,8 @@ inline constexpr std::size_t small_message = std::size_t{4} << 10;
 // open 1024 files: each connection may need two and each of these requests one, and the service must still be able to
 // save.
 inline constexpr std::size_t most_http2_requests = 200;
+// A reply that is made on the pool has a copy of the state until then; of 10,000 tracks: 60 MB.
+inline constexpr std::size_t most_replies_on_pool = 50;
 
 // What is larger than a piece, and what waits to be answered or read: bodies that are held whole, replies, texts for
 // WebSockets, the heads of further requests over HTTP/2. No new one is let in while half of it is used.
@@ -87,7 +89,7 @@ class Budget {
 
   const std::list<Client*>& clients() const { return clients_; }
   std::size_t websockets = 0;
-  audio_common::Mutex large_replies;  // one is made at a time
+  audio_common::Channel<std::monostate> replies_on_pool;  // each takes a place
   bool is_used_up() const { return held_ > most_held; }
 
   // Each waits its turn. While somebody does, the silent have to go sooner.

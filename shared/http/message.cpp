@@ -53,11 +53,6 @@ void Body::hold(std::size_t size) {
   if (client_ && size > piece_size) held_ = Budget::Held(*client_, size);
 }
 
-Task<audio_common::Mutex::Guard> Body::turn_for_large_reply() {
-  if (!client_) co_return audio_common::Mutex::Guard();
-  co_return co_await client_->budget.large_replies.lock();
-}
-
 Task<> Body::discard() {
   std::vector<char> dropped(piece_size);
   for (;;) {

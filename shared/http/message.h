@@ -38,7 +38,7 @@ class Body {
   Task<> discard();
   // Counts so much for the client, in place of the text: what became of it, or the reply.
   void hold(std::size_t size);
-  Task<audio_common::Mutex::Guard> turn_for_large_reply();
+  Budget::Client* client() const { return client_; }  // none in tests
 
  private:
   Budget::Client* client_;

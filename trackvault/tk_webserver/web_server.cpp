@@ -1,10 +1,11 @@
 #include "trackvault/tk_webserver/web_server.h"
 
 #include "audio_common/logging.h"
+#include "base/at_end.h"
 #include "http/file_reply.h"
-#include "http/json_part.h"
 #include "http/uri.h"
 #include "http/websocket.h"
+#include "json/pointer.h"
 #include "trackvault/tk_webserver/parse_incoming.h"
 #include "trackvault/tk_webserver/upload.h"
 
@@ -27,8 +28,17 @@ Task<Reply> get_by_json_pointer(const Request& request, const Trackvault& store)
   }
   std::string_view pointer = std::string_view(request.path).substr(3);
   if (pointer.ends_with('/')) pointer.remove_suffix(1);
-  const auto state = [&store] { return std::make_shared<const FullState>(store.full_state()); };
-  co_return co_await http::json_part(request, state, std::string(pointer));
+  http::Budget::Client* const client = request.body.client();
+  if (client) co_await client->budget.replies_on_pool.send({});
+  const base::AtEnd leave([&] {
+    if (client) client->budget.replies_on_pool.try_receive();
+  });
+  FullState state = store.full_state();
+  // The copy ends there, too: with thousands of records that takes its time.
+  auto read = [&] { return json::compact_at(std::exchange(state, {}), pointer); };
+  auto text = co_await audio_common::blocking(std::move(read));
+  if (!text) co_return std::unexpected(Refusal(audio_common::json_pointer_does_not_exist_error(pointer)));
+  co_return http::json_response(std::move(*text));
 }
 
 // --- streams
