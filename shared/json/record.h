@@ -41,11 +41,7 @@ constexpr std::uint32_t offset_of(M T::*member) {
 
 template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m) {
-  return {.key = key,
-          .type = table_of<M>(),
-          .offset = offset_of(m),
-          .required = !is_optional<M>,
-          .text = std::same_as<M, std::string> || std::same_as<M, std::optional<std::string>>};
+  return {.key = key, .type = table_of<M>(), .offset = offset_of(m), .required = !is_optional<M>};
 }
 template <class T, class M>
 constexpr Field member(std::string_view key, M T::*m, Defaulted) {

@@ -37,7 +37,6 @@ struct Field {
   bool defaulted = false;  // a short array may end before it
   bool omitted = false;    // left out when absent
   bool unwritten = false;  // read, never written
-  bool text = false;       // a std::string, there or absent
   bool part = false;       // a flattened one, which has no key
 
   // Set when the record's table is made:

@@ -382,14 +382,6 @@ void Writer::fields(const Type& type, const void* o) {
     return;
   }
   const std::span<const Field> list = type.flat.list;
-  // A string's characters lie elsewhere, and its first word points there: they are asked for together, before the first
-  // is needed. (Should that word be something else, the hint is lost and nothing more.)
-  for (const Field& f : list) {
-    if (!f.text) continue;
-    const void* chars = nullptr;
-    std::memcpy(&chars, static_cast<const char*>(o) + f.offset, sizeof chars);
-    __builtin_prefetch(chars);
-  }
   for (std::size_t i = 0; i < list.size(); ++i) field(list[format_.sorted ? list[i].sorted : i], o);
 }
 
