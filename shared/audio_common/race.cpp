@@ -61,8 +61,7 @@ Task<> together(std::vector<Task<>> tasks) {
     while (running > 0) co_await never.wait();
   };
   for (auto& task : tasks) task = wait_for_the_last(std::move(task));
-  auto all = race(std::move(tasks));
-  co_await std::move(all);
+  co_await race(std::move(tasks));
 }
 
 Task<std::size_t> race(Task<> one, Task<> other) {

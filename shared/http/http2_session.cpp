@@ -120,8 +120,7 @@ Task<> Http2Session::run(std::string_view received) {
     std::vector<Task<>> directions;
     directions.push_back(read(received));
     directions.push_back(write());
-    auto talking = audio_common::race(std::move(directions));
-    co_await std::move(talking);
+    co_await audio_common::race(std::move(directions));
     boost::system::error_code ignored;
     socket_.shutdown(Socket::shutdown_both, ignored);
     for (auto& [id, stream] : streams_) stream.on_closed();

@@ -53,8 +53,7 @@ Task<> SiteDispatcher::run() {
   tasks.push_back(keep_subscribed());
   tasks.push_back(receive());
   tasks.push_back(take_turns());
-  auto running = audio_common::race(std::move(tasks));
-  co_await std::move(running);
+  co_await audio_common::race(std::move(tasks));
 }
 
 // The client renews the subscription by itself, but only its acknowledgement says from when on nothing is lost.

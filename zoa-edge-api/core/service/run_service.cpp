@@ -70,15 +70,13 @@ Task<std::expected<bool, std::string>> serve(Uuid site_id, audio_common::SiteSet
   bool destroyed = false;
   if (started) {
     watchdog.spawn(audio_common::watchdog_kicker(std::move(notify)));
-    auto life = audio_common::race(settings_file.wait_until_deleted(), sigterm(signals));
-    const std::size_t end = co_await std::move(life);
+    const std::size_t end = co_await audio_common::race(settings_file.wait_until_deleted(), sigterm(signals));
     destroyed = end == 0;
   }
   co_await service.stop();
   if (destroyed) {
     log::info(log_target, "The site was destroyed. Cleaning up.");
-    auto cleaning = audio_common::race(service.clean_up(), sigterm(signals, grace));
-    co_await std::move(cleaning);
+    co_await audio_common::race(service.clean_up(), sigterm(signals, grace));
   }
   co_await service.last_events();
   co_await watchdog.stop();

@@ -81,8 +81,7 @@ Task<> Service::stop() {
   // Side by side: a client may be waiting for the end of a turn that one of the other tasks holds.
   audio_common::Tasks closing(executor_);
   closing.spawn(server_.stop(grace));
-  auto waiting = audio_common::race(router_.end_of_turn(), ground_.clock.sleep(grace));
-  co_await std::move(waiting);
+  co_await audio_common::race(router_.end_of_turn(), ground_.clock.sleep(grace));
   co_await tasks_.stop();
   co_await closing.wait();
   mqtt_router_.close();

@@ -66,8 +66,7 @@ Task<> StatusReporter::run() {
 
 // So that the center is not told of a change half done. One that hangs doesn't keep the status back.
 Task<> StatusReporter::let_a_short_turn_end() {
-  auto waiting = audio_common::race(router_.end_of_turn(), clock_.sleep(period));
-  co_await std::move(waiting);
+  co_await audio_common::race(router_.end_of_turn(), clock_.sleep(period));
 }
 
 Result<std::string> StatusReporter::publish_states_and_build() {

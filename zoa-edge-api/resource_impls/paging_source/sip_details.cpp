@@ -47,8 +47,7 @@ Task<Result<>> fetch_certificates(LeaderClient& leader, Uuid device, const Row& 
   for (std::size_t i = 0; i < aliases.size(); ++i) {
     reads.push_back(keep(store::get_certificate_information(leader, device, aliases[i]), found[i]));
   }
-  auto all = audio_common::together(std::move(reads));
-  co_await std::move(all);
+  co_await audio_common::together(std::move(reads));
   for (std::size_t i = 0; i < aliases.size(); ++i) {
     auto authority = details(aliases[i], found[i], "CA");
     if (!authority) co_return passed_on(authority);
@@ -87,8 +86,7 @@ Task<Result<SipAccountReadProperties>> fetch_account(LeaderClient& leader, Uuid 
   std::vector<Task<>> reads;
   reads.push_back(keep(read_account(leader, device, row), account));
   reads.push_back(keep(sip::get_sip_account_status(leader, device, *row.sip_acc_id), status));
-  auto both = audio_common::together(std::move(reads));
-  co_await std::move(both);
+  co_await audio_common::together(std::move(reads));
   if (!account) co_return passed_on(account);
   if (!status) co_return passed_on(status);
   if (status->status == 0 && status->reg_uri.empty()) co_return internal_error("Sip account in bad state");

@@ -72,8 +72,7 @@ Task<CertificateResult<>> delete_certificates(LeaderClient& leader, Uuid device,
   };
   std::vector<Task<>> deletions;
   for (const std::string& alias : aliases) deletions.push_back(delete_one(alias));
-  auto all = audio_common::together(std::move(deletions));
-  co_await std::move(all);
+  co_await audio_common::together(std::move(deletions));
   co_return outcome;
 }
 
