@@ -1,6 +1,7 @@
 #include "zoa-edge-api/zoa_center_scheduling/deletion.h"
 
 #include "audio_common/logging.h"
+#include "http/retry.h"
 
 namespace zoa_edge_api::zoa_center_scheduling {
 
@@ -9,6 +10,7 @@ namespace {
 namespace log = audio_common::log;
 
 constexpr std::string_view log_target = "zoa_center_scheduling::deletion";
+constexpr std::chrono::seconds longest_wait(8);  // for a service that crashed
 
 Task<Result<>> uninstall(Context& context, const Uuid& id, const ScheduleData& data) {
   Result<> removed = co_await context.cuecaster.delete_schedule(id);
@@ -55,8 +57,15 @@ Task<Result<>> delete_center_schedule(Context& context, Uuid id) {
 
   // Only now: the creation may have recorded it in its last moment.
   if (const std::optional<ScheduleData> data = database.get_state(id)->schedule) {
-    const auto removed = co_await uninstall(context, id, *data);
-    if (!removed) co_return removed;
+    // All of it again: what a service has removed may be back after its crash.
+    http::RetryLadder ladder(context.clock, longest_wait);
+    for (;;) {
+      const auto removed = co_await uninstall(context, id, *data);
+      if (removed) break;
+      if (!removed.error().is_unanswered) co_return removed;
+      const bool may_try_again = co_await ladder.wait();
+      if (!may_try_again) co_return removed;
+    }
   }
   co_return co_await database.remove(id);
 }

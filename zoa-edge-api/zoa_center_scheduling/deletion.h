@@ -6,8 +6,8 @@
 
 namespace zoa_edge_api::zoa_center_scheduling {
 
-// Of the schedule that has this id now, not of a later one. Aborts its creation. Stops at the first failure; an id that
-// isn't stored is a success.
+// Of the schedule that has this id now, not of a later one. Aborts its creation. Stops at the first refusal, but begins
+// again when a service has crashed meanwhile. An id that isn't stored is a success.
 Task<Result<>> delete_center_schedule(Context& context, Uuid id);
 
 // At the start, before any request: all that never became Done. Failures are logged, and each removal is tried.

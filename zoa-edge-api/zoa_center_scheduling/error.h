@@ -32,6 +32,7 @@ struct CenterSchedulingError {
 
   Kind kind;
   std::string message;
+  bool is_unanswered = false;  // the other service was gone before it answered; it may be back soon
 };
 using Kind = CenterSchedulingError::Kind;
 

@@ -12,7 +12,10 @@ Task<Result<Peer::Answer>> Peer::send(std::string method, std::string path, std:
                          .unix_socket = socket_,
                          .body = std::move(body)};
   auto answer = co_await client_.open(std::move(request));
-  if (!answer) co_return fail(Kind::IOError, std::move(answer.error().text));
+  if (!answer) {
+    CenterSchedulingError error{Kind::IOError, std::move(answer.error().text), true};
+    co_return std::unexpected(std::move(error));
+  }
   co_return std::move(*answer);
 }
 

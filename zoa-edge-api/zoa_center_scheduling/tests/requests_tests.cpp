@@ -167,6 +167,26 @@ TEST_F(Requests, ADeletionStopsAtAFailureAndTheNextBeginsAnew) {
   EXPECT_EQ(states_on_disk(), "");
 }
 
+TEST_F(Requests, ADeletionBeginsAgainAfterACrash) {
+  const auto crash = [this] { std::filesystem::rename(folder / "peers", folder / "gone"); };
+  store(first, Done());
+  const auto deletion = begin(delete_center_schedule(context, first));
+  while (asked.empty()) io.run_one();
+  crash();
+  while (!*deletion && !clock.next_due()) io.run_one();
+  std::filesystem::rename(folder / "gone", folder / "peers");
+  clock.advance(1s);
+  while (!*deletion) io.run_one();
+  EXPECT_EQ(**deletion, "");
+  EXPECT_THAT(asked, ElementsAre(StartsWith("DELETE"), StartsWith("DELETE"), HasSubstr("db/triggerActions/"),
+                                 HasSubstr("db/tracklists/")));
+
+  crash();
+  store(second, Done());
+  EXPECT_THAT(finish(delete_center_schedule(context, second)), StartsWith("IOError("));
+  EXPECT_THAT(waits, ElementsAre(1, 2, 4, 8));
+}
+
 TEST_F(Requests, ALateDeletionSparesANewSchedule) {
   store(first, Done());
   const auto early = begin(delete_center_schedule(context, first));
