@@ -435,6 +435,21 @@ class Others(Sources):
         self.assertEqual(self.instances(), [ours])
         self.assertEqual(self.leader.record('sources', id_of(line_in))['class'], 'paging')
 
+    def test_zones_that_share_a_list_move_together(self):
+        before = self.site_picture()
+        id, zone = self.create('quirnPaging', A)['id'], str(uuid.uuid4())
+        self.leader.batch(changes=[add(f'/zones/{zone}', self.in_site(id)[0] | {'id': zone, 'tags': ['pagingSource']})])
+        self.assertEqual(len(self.instances()), 2)
+        shared = self.picture()
+        self.leader.fault(how='timeout', path='/v3.0')
+        self.expect(408, 'PATCH', f'pagingSources/{id}', {'options': {'deviceId': B}})
+        self.assertEqual(self.picture(), shared)
+        self.expect(200, 'PATCH', f'pagingSources/{id}', {'options': {'deviceId': B}})
+        self.assertEqual([instance['options']['deviceId'] for instance in self.instances()], [B, B])
+        for one in self.rows():
+            self.expect(200, 'DELETE', f'pagingSources/{one}')
+        self.assertEqual(self.site_picture(), before)
+
     def test_a_sip_source_that_others_turn_into_a_stream_keeps_its_account_until_it_goes(self):
         stream, id = self.create('externalRtp')['id'], self.create('sipPaging', A, sip=sip(tls()))['id']
         selection, played = self.in_site(id)[1], self.in_site(stream)[2]

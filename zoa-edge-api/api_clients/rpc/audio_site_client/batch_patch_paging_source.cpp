@@ -131,7 +131,16 @@ void build_device_sink_selection_ops(Batch& batch, const AudioSite& site, const 
   build_add_source_selection_ops(batch, site, config->id, audio_common::random_uuid(), source.id, kind->local_prio);
 }
 
-// Takes the source of another device, which is the result, and gives back the zone's, unless another zone plays it.
+// Whether some zone plays the chain's source by another selection than the chain's.
+bool plays_on(const AudioSite& site, const ZoneChain& chain) {
+  const RecordsInUse in_use(site);
+  return std::ranges::any_of(site.source_selections, [&](const SourceSelection& other) {
+    return &other != chain.selection && other.source.id == chain.source->id && in_use.by_zone(other.id);
+  });
+}
+
+// Takes the source of another device, which is the result, and gives back the zone's. Zones that share the selection
+// move along.
 Result<const Source*> build_move_ops(Batch& batch, const AudioSite& site, const ZoneChain& chain, const Uuid& device,
                                      bool is_put_back, const SoundSettings& sound, std::optional<double> gain_offset) {
   const Source* const to = find_device_source(site, device, *chain.type());
@@ -139,7 +148,7 @@ Result<const Source*> build_move_ops(Batch& batch, const AudioSite& site, const 
     log::error(target, "Invalid source type. Unable to find source id.");
     return internal_error("Invalid source type");
   }
-  if (!RecordsInUse(site, chain.zone->id).by_zone(chain.source->id)) {
+  if (!plays_on(site, chain)) {
     build_device_sink_selection_ops(batch, site, *chain.source);
     build_source_ops(batch, *chain.source, false, false, {}, {});
   }
