@@ -339,6 +339,24 @@ class Others(Sources):
             self.leader.release()
         self.assertEqual(made.result()['prio'], 21)
 
+    def test_an_input_that_others_take_while_its_device_is_asked_stays_theirs(self):
+        moving = self.create('lineIn', B)['id']
+        for request in [('POST', 'pagingSources', source('lineIn', A)),
+                        ('PATCH', f'pagingSources/{moving}', {'options': {'deviceId': A}})]:
+            with self.subTest(request[0]):
+                zone, selection = str(uuid.uuid4()), str(uuid.uuid4())
+                self.leader.fault(how='hold', path=A)
+                with concurrent.futures.ThreadPoolExecutor() as pool:
+                    reply = pool.submit(self.refusal, *request)
+                    eventually(self.leader.held)
+                    self.leader.batch(changes=self.zone_of_others(zone, selection, A, 'HardwareAudioInput0')[1:])
+                    self.leader.release()
+                self.assertEqual(reply.result()[0], 409)
+                self.assertEqual({instance['options']['deviceId']: instance['prio'] for instance in self.instances()},
+                                 {A: 4700, B: 4500})
+                self.leader.batch(changes=[remove(f'/zones/{zone}')])
+                self.settle()
+
     def test_a_change_that_waited_for_its_turn_sees_what_others_moved_meanwhile(self):
         slow, id = (self.create(kind)['id'] for kind in ('externalRtp', 'lineIn'))
         selection, moved = self.in_site(id)[1], f'{B} HardwareAudioInput0'

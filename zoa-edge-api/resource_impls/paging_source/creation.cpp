@@ -104,8 +104,11 @@ Task<Result<PagingSourceReadProperties>> create_paging_source(Change& change, Uu
     // SIP makes its source appear; else the site has seldom changed meanwhile, and reading it is most of the work.
     if (kind_of(row.source_type).is.sip || !context.leader.is_current(site->stamp)) {
       site = co_await read_site_showing(context, row.device_id, row.source_type);
+      if (!site) co_return passed_on(site);
+      follow_paging_zones(change, *site);  // others may have taken the device's source meanwhile
+      const auto still_free = check_device(*site, change.rows.all(), *row.device_id, row.source_type);
+      if (!still_free) co_return passed_on(still_free);
     }
-    if (!site) co_return passed_on(site);
   }
 
   const PriorityPlacement placement = place_priority(body.prio, *site, change.rows.all(), row.zone_id);

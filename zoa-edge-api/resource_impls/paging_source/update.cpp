@@ -99,6 +99,10 @@ class Update {
     if (row->source_type != row_.source_type || row->device_id != row_.device_id) {
       co_return failure(ErrorKind::Conflict, "Paging source {} was moved by others meanwhile", text(row_.id));
     }
+    if (new_device_) {
+      const auto still_free = check_device(*site, change_.rows.all(), *new_device_, kind_.type);
+      if (!still_free) co_return still_free;
+    }
     const auto chain = find_paging_zone_selection_chain(*site, row_.zone_id, kind_.type);
     if (!chain) co_return passed_on(chain);
     placement_ = place_priority(body_.prio, *site, change_.rows.all(), row_.zone_id);
