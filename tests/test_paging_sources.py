@@ -480,11 +480,14 @@ class Others(Sources):
 
     def test_with_a_source_goes_its_own_account_only(self):
         self.show_sip_sources()
-        moved, other = (self.create('sipPaging', device, sip=sip(tls()))['id'] for device in (A, B))
-        self.leader.set(f'/sourceSelections/{self.in_site(moved)[1]["id"]}/source', link(f'{B} SIP'))
-        self.settle()
-        self.expect(200, 'DELETE', f'pagingSources/{moved}')
-        self.read(f'pagingSources/{other}')
+        other = self.create('sipPaging', B, sip=sip(tls()))['id']
+        away = {'options': {'deviceId': C, 'sip': {'sipAccount': {'transportMode': tls('new')}}}}
+        for method, body in ('PATCH', away), ('DELETE', None):
+            moved = self.create('sipPaging', A, sip=sip(tls()))['id']
+            self.leader.set(f'/sourceSelections/{self.in_site(moved)[1]["id"]}/source', link(f'{B} SIP'))
+            self.settle()
+            self.expect(200, method, f'pagingSources/{moved}', body)
+            self.read(f'pagingSources/{other}')
 
         # Its zone is gone, as the replacement finds: what is cleaned up after it isn't the new one's.
         self.leader.batch(heard=False, changes=[remove(f'/zones/{self.in_site(other)[0]["id"]}')])

@@ -58,12 +58,6 @@ Batch removal(const AudioSite& site, const Row& row) {
   return remove_audio_site_paging_source(site, row.zone_id, row.device_id, row.source_type);
 }
 
-// How many sources have that account: others may have moved one to the device of another.
-auto sharers_of_account(const Rows& rows, const Row& row) {
-  return std::ranges::count_if(
-      rows, [&](const Row& other) { return other.device_id == row.device_id && other.sip_acc_id == row.sip_acc_id; });
-}
-
 Task<Result<>> remove_account_if_there(Change& change, const Row& row) {
   if (!row.sip_acc_id || sharers_of_account(change.rows.all(), row) > 1) co_return Result<>();
   const auto account = co_await sip::get_sip_account(change.context.leader, *row.device_id, *row.sip_acc_id);

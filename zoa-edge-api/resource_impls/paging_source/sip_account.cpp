@@ -92,6 +92,11 @@ Task<Result<RegisteredSipAccount>> prepare_sip_account(RequestContext& context, 
   co_return changed;
 }
 
+std::ptrdiff_t sharers_of_account(const Rows& rows, const Row& row) {
+  return std::ranges::count_if(
+      rows, [&](const Row& other) { return other.device_id == row.device_id && other.sip_acc_id == row.sip_acc_id; });
+}
+
 Task<Result<std::optional<RegisteredSipAccount>>> read_account(LeaderClient& leader, Uuid device, const Row& row) {
   if (!row.sip_acc_id) co_return std::nullopt;
   auto account = co_await sip::get_sip_account(leader, device, *row.sip_acc_id);

@@ -25,6 +25,9 @@ Task<Result<sip::RegisteredSipAccount>> prepare_sip_account(RequestContext& cont
                                                             const std::optional<std::string>& name, Row& row,
                                                             ReplacedCertificates& replaced);
 
+// How many sources have the row's account: others may have moved one to the device of another.
+std::ptrdiff_t sharers_of_account(const Rows& rows, const Row& row);
+
 // The row's account, which the device must have; none for a row without one.
 Task<Result<std::optional<sip::RegisteredSipAccount>>> read_account(LeaderClient& leader, Uuid device, const Row& row);
 // Over one of the same id, if there is one.

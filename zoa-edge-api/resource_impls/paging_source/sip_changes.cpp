@@ -141,7 +141,7 @@ Task<Result<>> change_sip(RequestContext& context, Uuid device, Row& row, const 
 }
 
 Task<Result<>> move_sip(RequestContext& context, Uuid from, Uuid to, Row& row, const std::optional<std::string>& name,
-                        const SipUpdateProperties& given, ReplacedCertificates& replaced) {
+                        const SipUpdateProperties& given, ReplacedCertificates& replaced, bool is_shared) {
   auto configuration = co_await sip::get_sip_configuration(context.leader, from);
   if (!configuration) co_return passed_on(configuration);
   const auto old_codecs = co_await remember_codecs(context, from);
@@ -164,7 +164,7 @@ Task<Result<>> move_sip(RequestContext& context, Uuid from, Uuid to, Row& row, c
   const auto new_codecs = co_await remember_codecs(context, to);
   if (!new_codecs) co_return new_codecs;
 
-  if (*account) {
+  if (*account && !is_shared) {
     const auto removed = co_await remove_account(context, from, **account);
     if (!removed) co_return removed;
   }

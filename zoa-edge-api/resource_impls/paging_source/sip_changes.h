@@ -15,8 +15,9 @@ Task<Result<>> set_up_sip(RequestContext& context, Uuid device, Row& row, const 
 Task<Result<>> change_sip(RequestContext& context, Uuid device, Row& row, const std::optional<std::string>& name,
                           const SipUpdateProperties& given, ReplacedCertificates& replaced);
 
-// Configuration, account and CA certificates go along; the codecs don't, and a client certificate can't.
+// Configuration, account and CA certificates go along; the codecs don't, and a client certificate can't. An
+// account that another source shares stays too.
 Task<Result<>> move_sip(RequestContext& context, Uuid from, Uuid to, Row& row, const std::optional<std::string>& name,
-                        const SipUpdateProperties& given, ReplacedCertificates& replaced);
+                        const SipUpdateProperties& given, ReplacedCertificates& replaced, bool is_shared);
 
 }  // namespace zoa_edge_api::paging_source

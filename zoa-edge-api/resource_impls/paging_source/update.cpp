@@ -87,7 +87,8 @@ class Update {
     const auto switched = co_await move_input(context_, *new_device_, kind_.type);
     if (!switched || !kind_.is.sip) co_return switched;
     const SipUpdateProperties given = options_.sip.value_or(SipUpdateProperties());
-    co_return co_await move_sip(context_, *old_device_, *new_device_, row_, name_, given, replaced_);
+    const bool is_shared = sharers_of_account(change_.rows.all(), row_) > 1;
+    co_return co_await move_sip(context_, *old_device_, *new_device_, row_, name_, given, replaced_, is_shared);
   }
 
   Task<Result<>> change_site() {
