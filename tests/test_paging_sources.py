@@ -468,6 +468,16 @@ class Others(Sources):
             self.expect(200, 'DELETE', f'pagingSources/{one}')
         self.assertEqual(self.site_picture(), before)
 
+    def test_what_another_zone_plays_of_a_device_stays_when_the_device_pages(self):
+        zone, selection = str(uuid.uuid4()), str(uuid.uuid4())
+        *_, config, music, played = self.zone_of_others(zone, selection, A)
+        music['value']['tags'] = ['physical']
+        self.leader.batch(changes=[config, music, played])
+        id = self.create('quirnPaging', B)['id']
+        for request in [('PATCH', {'options': {'deviceId': A}}), ('PUT', source('quirnPaging', A)), ('DELETE', None)]:
+            self.expect(200, request[0], f'pagingSources/{id}', request[1])
+            self.assertEqual(self.leader.record('sourceSelections', selection)['prio'], 4700)
+
     def test_a_sip_source_that_others_turn_into_a_stream_keeps_its_account_until_it_goes(self):
         stream, id = self.create('externalRtp')['id'], self.create('sipPaging', A, sip=sip(tls()))['id']
         selection, played = self.in_site(id)[1], self.in_site(stream)[2]

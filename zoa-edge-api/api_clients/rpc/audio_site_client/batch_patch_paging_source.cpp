@@ -86,13 +86,15 @@ void build_source_ops(Batch& batch, const Source& played, bool pages, bool talkb
   source.replace("activationSettings", is_line_in ? json::Value(Object{{"actionActivated", pages}}) : json::Value());
 }
 
-// One that is only put back, and that another zone has played all the while, stays as it is.
+// What another zone plays goes on. One that is only put back then stays as it is.
 void build_take_ops(Batch& batch, const AudioSite& site, const Source& source, PagingSourceType type, bool is_put_back,
                     const SoundSettings& sound, std::optional<double> gain_offset) {
-  if (is_put_back && RecordsInUse(site).by_zone(source.id)) return;
+  const RecordsInUse in_use(site);
+  if (is_put_back && in_use.by_zone(source.id)) return;
   build_source_ops(batch, source, true, kind_of(type).is.talkback, sound, gain_offset);
   for (const SourceSelection& selection : site.source_selections) {
-    if (selection.source.id == source.id) build_remove_op(batch, "sourceSelections", selection.id);
+    if (selection.source.id == source.id && !in_use.by_zone(selection.id))
+      build_remove_op(batch, "sourceSelections", selection.id);
   }
 }
 
