@@ -61,7 +61,9 @@ bool copy_plain(char* to, std::string_view s) {
 
 void Output::grow(std::size_t size) {
   const std::size_t used = this->size();
-  const std::size_t wanted = std::max({used + size, 2 * text_.capacity(), std::size_t{128}});
+  std::size_t wanted = std::max(used + size, std::size_t{128});
+  const std::size_t room = text_.capacity();
+  wanted = wanted <= room ? room : std::max(wanted, 2 * room);
   text_.resize(used);  // what stands behind needn't be copied
   text_.resize_and_overwrite(wanted, [](char*, std::size_t n) { return n; });
   at_ = text_.data() + used;

@@ -88,7 +88,10 @@ Task<std::expected<void, std::error_code>> FileDB::sync(base::Snapshot wanted) {
 
   const base::Snapshot revision = database.revision();
   auto write = [&, content = std::make_unique<const FullDB>(database.content())]() mutable {
-    const std::string text = json::sorted_compact(*content);
+    std::string text;
+    text.reserve(text_size_ + text_size_ / 16);
+    json::append(text, json::type_of<FullDB>(), content.get(), {.sorted = true});
+    text_size_ = text.size();
     content.reset();  // from here on the store changes its records in place again
     return base::replace_file(path_, text, revision);
   };

@@ -55,7 +55,8 @@ class FileDB {
   std::string path_;
   audio_common::Clock& clock_;
   audio_common::Mutex writing_;
-  base::Snapshot saved_{};  // the revision that is on disk
+  base::Snapshot saved_{};     // the revision that is on disk
+  std::size_t text_size_ = 0;  // of what was written last: the next is hardly larger
   bool unreadable_in_place_;
   bool deleted_ = false;
 };
