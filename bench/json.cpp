@@ -5,6 +5,7 @@
 #include <benchmark/benchmark.h>
 #include <boost/json.hpp>
 #include <cstdlib>
+#include <malloc.h>
 #include <map>
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -219,4 +220,11 @@ BENCHMARK(records_from_value);
 
 }  // namespace bench
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+  // What is freed stays with the process. Else each large text would begin with fresh pages, which cost several times
+  // as much as writing it, unless a benchmark before it had happened to free enough.
+  ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  ::mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
