@@ -10,7 +10,7 @@ namespace http {
 
 // Answers the upgrade request; a null pointer when the client is gone or asks for something else. The others must
 // outlive the result.
-Task<std::unique_ptr<WebSocket>> accept_websocket(Socket& socket, const Request& request, Budget::Client& client,
-                                                  Patience& reading, Patience& writing);
+Task<std::unique_ptr<WebSocket>> accept_websocket(const WatchedSocket& socket, const Request& request,
+                                                  Budget::Client& client, Patience& reading, Patience& writing);
 
 }  // namespace http

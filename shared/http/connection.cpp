@@ -186,13 +186,14 @@ Task<> Connection::run() {
 }
 
 Task<> Connection::run_http2(std::string_view received) {
-  Http2Session session(socket_, routes_, *this, clock_);
+  Http2Session session(watched_, writing_, routes_, *this, clock_);
   http2_ = &session;
   const base::AtEnd forget([this] { http2_ = nullptr; });
   co_await session.run(received);
 }
 
 std::optional<Clock::Steady> Connection::waiting_since() const {
+  reader_.look();
   if (http2_) return http2_->waiting_since();
   const auto reading = reading_.since(), writing = writing_.since();
   return reading && writing ? std::min(reading, writing) : std::max(reading, writing);
@@ -225,17 +226,10 @@ void Connection::close() {
 }
 
 Task<bool> Connection::write(std::string_view head, std::string_view body) {
-  for (bool is_first = true; is_first || !body.empty(); is_first = false) {
-    // In steps, so that a slow client is seen to take something.
-    const std::string_view step = body.substr(0, piece_size);
-    const std::array<asio::const_buffer, 2> both{asio::buffer(is_first ? head : ""), asio::buffer(step)};
-    const Waiting waiting(writing_);
-    const auto [fault, count] = co_await asio::async_write(socket_, both, awaited);
-    if (fault) co_return false;
-    writing_.moved(count);
-    body.remove_prefix(step.size());
-  }
-  co_return true;
+  const std::array<asio::const_buffer, 2> both{asio::buffer(head), asio::buffer(body)};
+  const Waiting waiting(writing_);
+  const auto [fault, count] = co_await asio::async_write(watched_, both, awaited);
+  co_return !fault;
 }
 
 Task<bool> Connection::write_file(const FilePart& part) {
@@ -267,7 +261,7 @@ Task<> Connection::run_websocket(const Request& request, const std::function<Tas
   if (is_finishing_) co_return;
   ++budget.websockets;
   const base::AtEnd leave([this] { --budget.websockets; });
-  const auto socket = co_await accept_websocket(socket_, request, *this, reading_, writing_);
+  const auto socket = co_await accept_websocket(watched_, request, *this, reading_, writing_);
   if (socket) co_await session(*socket);
 }
 

@@ -98,15 +98,17 @@ struct Http2Session::Callbacks {
   }
 };
 
-Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Budget::Client& client,
-                           audio_common::Clock& clock)
-    : socket_(socket),
+Http2Session::Http2Session(WatchedSocket& socket, Patience& moving, std::span<const Route> routes,
+                           Budget::Client& client, audio_common::Clock& clock)
+    : watched_(socket),
+      socket_(socket.socket),
+      moving_(moving),
       routes_(routes),
       client_(client),
       clock_(clock),
-      output_(socket.get_executor()),
+      output_(socket_.get_executor()),
       session_(Callbacks::new_session(*this)),
-      handlers_(socket.get_executor()),
+      handlers_(socket_.get_executor()),
       idle_since_(clock.steady()) {
   const nghttp2_settings_entry settings[] = {{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, most_streams},
                                              {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, stream_window},
@@ -116,6 +118,7 @@ Http2Session::Http2Session(Socket& socket, std::span<const Route> routes, Budget
 }
 
 Task<> Http2Session::run(std::string_view received) {
+  const Waiting always(moving_);
   try {
     std::vector<Task<>> directions;
     directions.push_back(read(received));
@@ -159,7 +162,7 @@ Task<> Http2Session::write() {
       frames += view(bytes, size);
     }
     if (!frames.empty()) {
-      const auto [fault, size] = co_await asio::async_write(socket_, asio::buffer(frames), awaited);
+      const auto [fault, size] = co_await asio::async_write(watched_, asio::buffer(frames), awaited);
       if (fault) co_return;
     } else if (nghttp2_session_want_read(session_.get()) || nghttp2_session_want_write(session_.get())) {
       co_await output_.wait();
@@ -202,6 +205,7 @@ void Http2Session::on_frame(const nghttp2_frame& frame) {
 }
 
 void Http2Session::on_data(std::int32_t id, std::string_view bytes) {
+  moving_.moved(bytes.size());
   // At once, so that a handler which doesn't read holds up its own stream only.
   nghttp2_session_consume_connection(session_.get(), bytes.size());
   if (Http2Stream* addressed = stream(id)) return addressed->on_data(bytes);
@@ -221,7 +225,7 @@ std::optional<audio_common::Clock::Steady> Http2Session::waiting_since() const {
     const auto since = stream.waiting_since();
     if (since && (!earliest || *since < *earliest)) earliest = since;
   }
-  return earliest;
+  return earliest ? std::max(earliest, moving_.since()) : earliest;
 }
 
 void Http2Session::finish() {

@@ -14,13 +14,16 @@ inline constexpr std::string_view http2_preface = NGHTTP2_CLIENT_MAGIC;
 
 class Http2Session {
  public:
-  Http2Session(Socket& socket, std::span<const Route> routes, Budget::Client& client, audio_common::Clock& clock);
+  // `moving`: of the connection, whatever its bytes belong to.
+  Http2Session(WatchedSocket& socket, Patience& moving, std::span<const Route> routes, Budget::Client& client,
+               audio_common::Clock& clock);
   Http2Session(const Http2Session&) = delete;
 
   // `received`: what has been read from the socket so far, from the preface on. Ends with the last handler.
   Task<> run(std::string_view received);
 
-  // Of the stream that has waited longest for the client, or since the last one ended.
+  // Of the stream that has waited longest for the client, or since the last one ended. Many share a slow line: while
+  // that moves, none of them is silent.
   std::optional<audio_common::Clock::Steady> waiting_since() const;
   void finish();  // takes no more requests, and ends behind the last reply
 
@@ -38,7 +41,9 @@ class Http2Session {
   void on_data(std::int32_t id, std::string_view bytes);
   void on_closed(std::int32_t id);
 
+  WatchedSocket& watched_;
   Socket& socket_;
+  Patience& moving_;
   std::span<const Route> routes_;
   Budget::Client& client_;
   audio_common::Clock& clock_;

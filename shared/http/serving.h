@@ -2,9 +2,11 @@
 #pragma once
 
 #include <boost/asio/generic/stream_protocol.hpp>
+#include <linux/sockios.h>
 #include <optional>
 #include <span>
 #include <string_view>
+#include <sys/ioctl.h>
 
 #include "audio_common/clock.h"
 #include "http/message.h"
@@ -38,6 +40,48 @@ class Patience {
   std::optional<Clock::Steady> since_;
   Clock::Steady::duration waited_{};  // for what has moved
   std::size_t moved_ = 0;
+};
+
+// How far the client is with what he was sent. The system takes more only in large steps, between which a slow reader
+// would look like one who takes nothing.
+class Reader {
+ public:
+  Reader(Socket& socket, Patience& patience) : socket_(socket), patience_(patience) {}
+  // Counts what he has read since.
+  void look() {
+    const std::size_t before = std::exchange(unread_, unread());
+    if (unread_ < before) patience_.moved(before - unread_);
+  }
+  void sent() { unread_ = unread(); }
+
+ private:
+  std::size_t unread() {
+    int size = 0;
+    return ::ioctl(socket_.native_handle(), SIOCOUTQ, &size) == 0 ? size : 0;
+  }
+
+  Socket& socket_;
+  Patience& patience_;
+  std::size_t unread_ = 0;
+};
+
+// The connection's socket for all that is written to it.
+struct WatchedSocket {
+  using executor_type = Socket::executor_type;
+  executor_type get_executor() { return socket.get_executor(); }
+  template <class Buffers, class Handler>
+  void async_read_some(const Buffers& to, Handler&& handler) {
+    socket.async_read_some(to, std::forward<Handler>(handler));
+  }
+  template <class Buffers, class Handler>
+  void async_write_some(const Buffers& from, Handler&& handler) {
+    reader.look();
+    socket.async_write_some(from, std::forward<Handler>(handler));
+    reader.sent();  // with what went at once
+  }
+
+  Socket& socket;
+  Reader& reader;
 };
 
 // Marks the time in which the server waits for its client.

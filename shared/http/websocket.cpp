@@ -9,6 +9,13 @@
 
 namespace http {
 
+// Beast looks for both where the type is.
+template <class Handler>
+static void async_teardown(boost::beast::role_type role, WatchedSocket& stream, Handler&& handler) {
+  boost::beast::websocket::async_teardown(role, stream.socket, std::forward<Handler>(handler));
+}
+static void beast_close_socket(WatchedSocket& stream) { boost::beast::close_socket(stream.socket); }
+
 namespace {
 
 namespace asio = audio_common::asio;
@@ -16,33 +23,10 @@ namespace websocket = boost::beast::websocket;
 
 constexpr auto awaited = asio::as_tuple(asio::use_awaitable);
 
-// The connection's socket, which sees how far the client is with a large text.
-struct WatchedSocket {
-  using executor_type = Socket::executor_type;
-  executor_type get_executor() { return socket.get_executor(); }
-  template <class Buffers, class Token>
-  auto async_read_some(const Buffers& to, Token&& token) {
-    return socket.async_read_some(to, std::forward<Token>(token));
-  }
-  template <class Buffers, class Token>
-  auto async_write_some(const Buffers& from, Token&& token) {
-    writing.restart();  // the step before has been taken
-    return socket.async_write_some(from, std::forward<Token>(token));
-  }
-
-  Socket& socket;
-  Patience& writing;
-};
-template <class Handler>
-void async_teardown(boost::beast::role_type role, WatchedSocket& stream, Handler&& handler) {
-  websocket::async_teardown(role, stream.socket, std::forward<Handler>(handler));
-}
-void beast_close_socket(WatchedSocket& stream) { boost::beast::close_socket(stream.socket); }
-
 class BeastWebSocket final : public WebSocket {
  public:
-  BeastWebSocket(Socket& socket, Budget::Client& client, Patience& reading, Patience& writing)
-      : WebSocket(client), stream_(WatchedSocket{socket, writing}), reading_(reading), writing_(writing) {
+  BeastWebSocket(const WatchedSocket& socket, Budget::Client& client, Patience& reading, Patience& writing)
+      : WebSocket(client), stream_(socket), reading_(reading), writing_(writing) {
     stream_.read_message_max(whole_body_limit);
     stream_.auto_fragment(false);  // else a large text costs a write for every 4 KiB
     stream_.text(true);
@@ -129,8 +113,8 @@ Task<Reply> upgrade(Request& request, std::function<Task<>(WebSocket&)> session)
   co_return response;
 }
 
-Task<std::unique_ptr<WebSocket>> accept_websocket(Socket& socket, const Request& request, Budget::Client& client,
-                                                  Patience& reading, Patience& writing) {
+Task<std::unique_ptr<WebSocket>> accept_websocket(const WatchedSocket& socket, const Request& request,
+                                                  Budget::Client& client, Patience& reading, Patience& writing) {
   auto result = std::make_unique<BeastWebSocket>(socket, client, reading, writing);
   const bool is_open = co_await result->accept(request);
   if (!is_open) result.reset();

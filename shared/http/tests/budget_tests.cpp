@@ -1,3 +1,6 @@
+#include <boost/asio/local/connect_pair.hpp>
+#include <boost/asio/local/stream_protocol.hpp>
+
 #include "audio_common/tests/manual_clock.h"
 #include "http/budget.h"
 #include "http/serving.h"
@@ -101,6 +104,35 @@ TEST_F(BudgetTest, BytesThatComeOneByOneAreSilence) {
   EXPECT_EQ(patience.since(), start + 1s);
   patience.moved(100'000);
   EXPECT_EQ(patience.since(), clock_.steady());
+}
+
+// The system takes more of a text only when a good part of what it has is gone: seconds later, over a bad line.
+TEST_F(BudgetTest, WhoReadsSlowlyIsNotSilent) {
+  Socket socket(loop_.executor());
+  asio::local::stream_protocol::socket client(loop_.executor()), server(loop_.executor());
+  asio::local::connect_pair(client, server);
+  socket = std::move(server);
+  Patience patience(clock_);
+  Reader reader(socket, patience);
+  WatchedSocket watched{socket, reader};
+  const auto write = [&]() -> Task<> {
+    const std::string large(10 * megabyte, 'x');
+    const Waiting waiting(patience);
+    co_await asio::async_write(watched, asio::buffer(large), asio::as_tuple(asio::use_awaitable));
+  };
+  tasks_.spawn(write());
+  pass(0s);
+  std::string read(20'000, ' ');
+  for (int second = 0; second < 30; ++second) {
+    asio::read(client, asio::buffer(read));
+    pass(1s);
+    reader.look();
+    EXPECT_LT(clock_.steady() - patience.since().value(), 5s) << second;
+  }
+  pass(5s);
+  reader.look();
+  EXPECT_GE(clock_.steady() - patience.since().value(), 5s);
+  loop_.run(tasks_.stop());
 }
 
 }  // namespace http::tests
