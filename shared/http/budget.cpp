@@ -15,6 +15,8 @@ constexpr auto longest_silence = 5min;
 constexpr auto longest_silence_in_a_crowd = 5s;
 // For who has memory that another waits for.
 constexpr auto longest_silence_in_want = 500ms;
+// Then those who read slowly have to go, too.
+constexpr auto longest_want = 2s;
 
 constexpr std::size_t size_of_entry = 100;  // beside the bytes: in a queue, and here
 
@@ -36,7 +38,7 @@ Budget::Held::Held(Client& client, std::size_t size, const std::string* shared)
   client.held_ += size;
   budget.held_ += size_of_entry;
   if (!shared || budget.shared_[shared]++ == 0) budget.held_ += size;
-  if (budget.is_used_up()) budget.end_who_are_behind();
+  if (budget.is_used_up()) budget.end_who_are_behind(most_held);
 }
 
 Budget::Held& Budget::Held::operator=(Held&& other) noexcept {
@@ -56,7 +58,7 @@ Budget::Held::~Held() {
     budget.held_ -= size_;
     if (shared_) budget.shared_.erase(holders);
   }
-  if (budget.lacks_memory_) budget.changed_.notify_all();
+  if (budget.lacks_memory_) budget.room_.notify_all();
 }
 
 Budget::Budget(const audio_common::asio::any_io_executor& executor, Clock& clock, std::size_t http2_places)
@@ -65,7 +67,8 @@ Budget::Budget(const audio_common::asio::any_io_executor& executor, Clock& clock
       http2_places_(executor, http2_places),
       turns_(executor),
       crowd_(executor),
-      changed_(executor) {}
+      changed_(executor),
+      room_(executor) {}
 
 Task<> Budget::wait_for_connection() {
   while (clients_.size() >= most_connections) {
@@ -82,10 +85,14 @@ Task<> Budget::take_http2_place() {
 Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
   auto turn = co_await turns_.lock();
   const base::AtEnd done([this] { lacks_memory_ = false; });
+  auto end = clock_.steady() + longest_want;
   while (held_ > most_held / 2) {
     lacks_memory_ = true;
     crowd_.notify_all();
-    co_await changed_.wait();
+    co_await clock_.wait_until(end, room_);
+    if (clock_.steady() < end) continue;
+    end_who_are_behind(most_held / 2);
+    end = clock_.steady() + longest_want;
   }
   co_return turn;
 }
@@ -111,13 +118,13 @@ Task<> Budget::end_silent_clients() {
 }
 
 // Those first who have let most bytes wait for longest.
-void Budget::end_who_are_behind() {
+void Budget::end_who_are_behind(std::size_t most) {
   const auto behind = [&](const Client* client) {
     const auto since = client->waiting_since();
     const bool is_candidate = since && !client->is_given_up_;
     return is_candidate ? client->held_ * std::chrono::duration<double>(clock_.steady() - *since).count() : 0;
   };
-  std::size_t too_much = held_ - most_held;
+  std::size_t too_much = held_ - std::min(held_, most);
   for (const Client* client : clients_)
     if (client->is_given_up_) too_much -= std::min(too_much, client->held_);
   while (too_much > 0) {

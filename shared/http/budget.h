@@ -101,7 +101,7 @@ class Budget {
   Task<> end_silent_clients();  // runs as long as the server
 
  private:
-  void end_who_are_behind();
+  void end_who_are_behind(std::size_t most);
 
   Clock& clock_;
   std::list<Client*> clients_;
@@ -112,7 +112,8 @@ class Budget {
   audio_common::Mutex turns_;  // of those who wait for memory
   bool lacks_memory_ = false;
   audio_common::Wakeup crowd_;    // when one begins to wait
-  audio_common::Wakeup changed_;  // when one comes or goes, or gives back what another waits for
+  audio_common::Wakeup changed_;  // when one comes or goes
+  audio_common::Wakeup room_;     // when one gives back what another waits for
 };
 
 }  // namespace http

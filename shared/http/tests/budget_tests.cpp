@@ -71,6 +71,28 @@ TEST_F(BudgetTest, LargeBodiesWaitAndTheSilentGoFirst) {
   EXPECT_TRUE(has_room);
 }
 
+// They would keep others out for as long as they please.
+TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
+  FakeClient slow(budget_), slower(budget_), next(budget_);
+  Budget::Held first(slow, 20 * megabyte), second(slower, 21 * megabyte);
+  bool has_room = false;
+  const auto wait = [&]() -> Task<> {
+    const auto turn = co_await budget_.wait_for_memory();
+    has_room = true;
+  };
+  tasks_.spawn(wait());
+  for (int tenth = 0; tenth < 20; ++tenth) {
+    EXPECT_FALSE(slow.is_closed || slower.is_closed);
+    slow.since = slower.since = clock_.steady();
+    pass(100ms);
+  }
+  EXPECT_TRUE(slower.is_closed);
+  EXPECT_FALSE(slow.is_closed || has_room);
+  second = {};
+  pass(0ms);
+  EXPECT_TRUE(has_room);
+}
+
 TEST_F(BudgetTest, WhoWaitsForAPlaceSendsTheSilentAway) {
   FakeClient silent(budget_);
   silent.since = clock_.steady();
