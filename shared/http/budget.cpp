@@ -18,6 +18,9 @@ constexpr auto longest_silence_in_want = 500ms;
 // Then those who read slowly have to go, too.
 constexpr auto longest_want = 2s;
 
+// Who has no more than this keeps nobody waiting, even if all had as much: an upload over HTTP/2, for one.
+constexpr std::size_t fair_share = most_held / 2 / most_connections;
+
 constexpr std::size_t size_of_entry = 100;  // beside the bytes: in a queue, and here
 
 }  // namespace
@@ -85,8 +88,14 @@ Task<> Budget::take_http2_place() {
 Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
   auto turn = co_await turns_.lock();
   const base::AtEnd done([this] { lacks_memory_ = false; });
+  const auto is_short = [this] {
+    std::size_t leaving = 0;  // who has been disconnected gives back his at once, and may soon ask for the same again
+    for (const Client* client : clients_)
+      if (client->is_given_up_) leaving += client->held_;
+    return held_ > most_held / 2 + leaving;
+  };
   auto end = clock_.steady() + longest_want;
-  while (held_ > most_held / 2) {
+  while (is_short()) {
     lacks_memory_ = true;
     crowd_.notify_all();
     co_await clock_.wait_until(end, room_);
@@ -107,7 +116,7 @@ Task<> Budget::end_silent_clients() {
     for (Client* client : clients_) {
       const auto since = client->waiting_since();
       if (!since) continue;
-      const auto end = *since + (client->held_ > 0 ? with_holders : usual);
+      const auto end = *since + (client->held_ > fair_share ? with_holders : usual);
       if (end <= clock_.steady())
         client->close();
       else

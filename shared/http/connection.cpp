@@ -195,6 +195,7 @@ Task<> Connection::run_http2(std::string_view received) {
 std::optional<Clock::Steady> Connection::waiting_since() const {
   reader_.look();
   if (http2_) return http2_->waiting_since();
+  if (reader_.has_read_all()) writing_.restart();  // the server's turn, which may be busy with others
   const auto reading = reading_.since(), writing = writing_.since();
   return reading && writing ? std::min(reading, writing) : std::max(reading, writing);
 }

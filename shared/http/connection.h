@@ -41,7 +41,8 @@ class Connection final : public Budget::Client, Caller {
   Socket socket_;
   std::span<const Route> routes_;
   audio_common::Clock& clock_;
-  Patience reading_, writing_;  // a WebSocket does both at a time
+  Patience reading_;
+  mutable Patience writing_;  // a WebSocket does both at a time
   mutable Reader reader_{socket_, writing_};
   WatchedSocket watched_{socket_, reader_};
   Http2Session* http2_ = nullptr;  // when the client speaks that, and while it runs

@@ -67,7 +67,6 @@ Task<> Http2Stream::serve(std::span<const Route> routes) {
   waiting_for_head_.reset();
   co_await client_.budget.take_http2_place();
   const base::AtEnd leave([this] { client_.budget.leave_http2_place(); });
-  head_ = {};  // the place has room for it
   Response response = empty_response(head_fault_);
   if (!head_fault_) response = co_await answer(routes, request_);
   co_await send(std::move(response));

@@ -34,7 +34,7 @@ class Patience {
 
  private:
   friend class Waiting;
-  static constexpr std::size_t good_many = std::size_t{16} << 10;
+  static constexpr std::size_t good_many = std::size_t{4} << 10;  // a phone sends it in 200 ms
 
   const Clock& clock_;
   std::optional<Clock::Steady> since_;
@@ -53,6 +53,7 @@ class Reader {
     if (unread_ < before) patience_.moved(before - unread_);
   }
   void sent() { unread_ = unread(); }
+  bool has_read_all() const { return unread_ == 0; }
 
  private:
   std::size_t unread() {

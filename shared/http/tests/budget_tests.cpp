@@ -86,11 +86,8 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
     slow.since = slower.since = clock_.steady();
     pass(100ms);
   }
-  EXPECT_TRUE(slower.is_closed);
-  EXPECT_FALSE(slow.is_closed || has_room);
-  second = {};
-  pass(0ms);
-  EXPECT_TRUE(has_room);
+  EXPECT_TRUE(slower.is_closed && has_room);
+  EXPECT_FALSE(slow.is_closed);
 }
 
 TEST_F(BudgetTest, WhoWaitsForAPlaceSendsTheSilentAway) {
