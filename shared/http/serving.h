@@ -76,9 +76,10 @@ struct WatchedSocket {
   }
   template <class Buffers, class Handler>
   void async_write_some(const Buffers& from, Handler&& handler) {
-    reader.look();
+    const bool is_small = audio_common::asio::buffer_size(from) <= small_message;  // the usual reply: it goes at once
+    if (!is_small) reader.look();
     socket.async_write_some(from, std::forward<Handler>(handler));
-    reader.sent();  // with what went at once
+    if (!is_small) reader.sent();  // with what went, too
   }
 
   Socket& socket;
