@@ -113,12 +113,9 @@ TEST(Wave, ALongCommentCostsNoOtherText) {
 
 TEST(Texts, AreReadAsUtf8OrElseAsWindows1252) {
   const std::pair<std::string, std::string> cases[] = {
-      {"D\xc3\xb6rr", "D\u00f6rr"},
-      {"D\xf6rr", "D\u00f6rr"},
-      {"Caf\xe9", "Caf\u00e9"},
-      {"\x93Live\x94 \x80 \x81", "\u201cLive\u201d \u20ac \ufffd"},
-      {"\xff\xfe", "\u00ff\u00fe"},
-      {"D\xc3\xb6rr \xe2\x80", "D\u00f6rr "},  // cut by whoever wrote it
+      {"D\xc3\xb6rr", "D\u00f6rr"}, {"D\xf6rr", "D\u00f6rr"},
+      {"Caf\xe9", "Caf\u00e9"},     {"\x93Live\x94 \x80 \x81", "\u201cLive\u201d \u20ac \ufffd"},
+      {"\xff\xfe", "\u00ff\u00fe"}, {"D\xc3\xb6rr \xe2\x80", "D\u00f6rr "},  // cut by whoever wrote it
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(shown_text(text), shown);
 }
