@@ -183,6 +183,7 @@ Task<> run_until_stopped(StoreOptions options) {
 }  // namespace
 
 void run_store(StoreOptions options) {
+  // The server asks for the same, but the database is read before there is one.
   // The whole state as text takes megabytes for a moment. By default the C library would keep them for the next time.
   ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
   // One heap for all threads: what one has freed serves the others, and a thread's own would grow a page at a time.
