@@ -50,6 +50,7 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
   fresh.processed_until_ = now;
   fresh.fallback_deadline_ = now + grace;
   fresh.other_source_active_ = previous && previous->other_source_active_;
+  fresh.begun_ = previous ? previous->begun_ : 0;
   // What began on an earlier day may still be on, and what belongs to a later one may already begin today.
   model::ComputeContext context(configuration);
   for (Date day = now.date - fresh.span_.last; day <= now.date - fresh.span_.first; day = day + std::chrono::days(1)) {
@@ -63,6 +64,7 @@ std::expected<Executor, ApiError> Executor::rebuild_and_catch_up(const DateTime&
   }
   fresh.process(now, nullptr, previous);
   if (previous && fresh.active_source() == previous->active_source()) fresh.go_on_with_fallback_of(*previous);
+  if (previous) fresh.update_states(previous->states_);
   fresh.events_.shrink_to_fit();
   return fresh;
 }
@@ -115,7 +117,7 @@ bool Executor::process(const DateTime& now, Ipc* ipc, const Executor* previous) 
     fallback_deadline_.reset();
     has_changed |= apply_fallback();
   }
-  if (has_changed) update_states();
+  if (has_changed) update_states(states_);
   processed_until_ = now;
   return has_changed;
 }
@@ -166,7 +168,6 @@ void Executor::go_on_with_fallback_of(const Executor& previous) {
     const auto before = previous.ongoing_.find(by);
     if (before != previous.ongoing_.end() && before->second.index) entry.index = entry.source->default_index;
   }
-  update_states();
 }
 
 const Executor::Ongoing* Executor::music() const {
@@ -206,17 +207,24 @@ bool Executor::apply_fallback() {
   return has_changed;
 }
 
-// What several entries have on at one place is on until the last of them ends.
-void Executor::update_states() {
+// What several entries have on at one place is on until the last of them ends. It keeps its order as long, also when
+// the calendar changes: its player doesn't begin it anew either.
+void Executor::update_states(ServiceStates before) {
   for (auto& [service, instances] : states_)
     for (auto& [instance, activities] : instances) activities.clear();
-  for (const auto& [by, entry] : ongoing_) {
-    const auto activity = entry.activity();
-    if (!activity || (entry.is_music && entry.is_fallback)) continue;
-    for (const model::ApplyTo& target : entry.source->apply_to) {
-      const auto [on, is_new] =
-          states_[target.service][target.schedulable_instance].try_emplace(std::string(*activity), by);
-      if (!is_new && ongoing_.at(on->second).number < entry.number) on->second = by;
+  std::vector<const Ongoing*> entries;
+  for (const auto& [by, entry] : ongoing_)
+    if (entry.activity() && !(entry.is_music && entry.is_fallback)) entries.push_back(&entry);
+  std::ranges::sort(entries, {}, &Ongoing::number);
+  for (const Ongoing* entry : entries) {
+    const std::string activity(*entry->activity());
+    const ScheduledBy by = entry_of(*entry->source);
+    for (const model::ApplyTo& target : entry->source->apply_to) {
+      const auto& were_on = before[target.service][target.schedulable_instance];
+      const auto same = were_on.find(activity);
+      const std::uint64_t order = same == were_on.end() ? ++begun_ : same->second.order;
+      auto& are_on = states_[target.service][target.schedulable_instance];
+      are_on.try_emplace(activity, OngoingBy{by, order}).first->second.entry = by;
     }
   }
 }
@@ -233,14 +241,14 @@ std::expected<bool, ApiError> Executor::set_active_source_index(std::optional<st
   if (index && index == ongoing->index) return false;
   ongoing_.at(entry_of(*ongoing->source)).index = index;
   fallback_deadline_ = index ? processed_until_ + grace : processed_until_;
-  update_states();
+  update_states(states_);
   return true;
 }
 
 bool Executor::set_other_source_active(bool active) {
   other_source_active_ = active;
   const bool has_changed = apply_fallback();
-  if (has_changed) update_states();
+  if (has_changed) update_states(states_);
   return has_changed;
 }
 

@@ -68,7 +68,7 @@ class Executor {
     bool is_music = false;
     bool is_fallback = false;
     std::size_t intervals = 0;  // they may overlap
-    std::size_t number = 0;     // a later beginning has a higher one
+    std::uint64_t number = 0;   // a later beginning has a higher one
 
     std::optional<std::string_view> activity() const;  // at the index, if there is one
   };
@@ -84,7 +84,7 @@ class Executor {
   std::optional<std::string_view> active_source() const;
   void go_on_with_fallback_of(const Executor& previous);
   bool apply_fallback();
-  void update_states();
+  void update_states(ServiceStates before);
 
   std::vector<model::ComputedEvent> events_;  // not carried out yet, the next one last
   Date today_;
@@ -94,7 +94,7 @@ class Executor {
   DateTime processed_until_;
 
   std::map<ScheduledBy, Ongoing> ongoing_;
-  std::size_t begun_ = 0;                      // intervals so far
+  std::uint64_t begun_ = 0;                    // intervals and activities so far
   std::optional<DateTime> fallback_deadline_;  // until then a new source may take its time to play
   bool other_source_active_ = false;           // something else than the fallback is playing
 };

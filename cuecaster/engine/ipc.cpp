@@ -1,5 +1,8 @@
 #include "cuecaster/engine/ipc.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "audio_common/logging.h"
 
 namespace cuecaster::engine {
@@ -13,7 +16,15 @@ void Ipc::set_trigger(std::string_view service, const TriggerMessage& trigger) {
 }
 
 void Ipc::set_state(std::string_view service, const InstanceStates& state) {
-  post("set state", {fmt::format("{}/state", service), json::sorted_pretty(state), Qos::at_least_once, true});
+  std::map<std::string, json::Members<ScheduledBy>> in_order;
+  for (const auto& [instance, activities] : state) {
+    std::vector<const std::pair<const std::string, OngoingBy>*> begun;
+    for (const auto& activity : activities) begun.push_back(&activity);
+    std::ranges::sort(begun, {}, [](const auto* activity) { return activity->second.order; });
+    auto& members = in_order[instance];
+    for (const auto* activity : begun) members.emplace_back(activity->first, activity->second.entry);
+  }
+  post("set state", {fmt::format("{}/state", service), json::pretty(in_order), Qos::at_least_once, true});
 }
 
 void Ipc::set_active_source_index(std::optional<std::uint64_t> index) {

@@ -23,12 +23,18 @@ struct ScheduledBy {
   auto operator<=>(const ScheduledBy&) const = default;
 };
 constexpr auto describe(json::As<ScheduledBy>) {
-  return json::record("StateUpdateParams", json::closed, json::member("scheduleId", &ScheduledBy::schedule_id),
-                      json::member("scheduleEntryId", &ScheduledBy::schedule_entry_id));
+  return json::record("StateUpdateParams", json::closed,
+                      json::member("scheduleEntryId", &ScheduledBy::schedule_entry_id),
+                      json::member("scheduleId", &ScheduledBy::schedule_id));
 }
 
+struct OngoingBy {
+  ScheduledBy entry;
+  std::uint64_t order;  // what began later has a higher one
+};
+
 // What is on at one service: schedulable instance, then activity. An instance with nothing on stays, empty.
-using InstanceStates = std::map<std::string, std::map<std::string, ScheduledBy>>;
+using InstanceStates = std::map<std::string, std::map<std::string, OngoingBy>>;
 using ServiceStates = std::map<std::string, InstanceStates>;
 
 struct TriggerMessage {
@@ -59,7 +65,9 @@ class Ipc {
 
   // What the full queue refuses is logged and lost.
   void set_trigger(std::string_view service, const TriggerMessage& trigger);
-  void set_state(std::string_view service, const InstanceStates& state);  // in the place of all that it had before
+  // In the place of all that it had before. The activities of an instance stand in the order in which they began: to a
+  // service that has just started all of them are new.
+  void set_state(std::string_view service, const InstanceStates& state);
   void set_active_source_index(std::optional<std::uint64_t> index);
   void notify_midnight();
 

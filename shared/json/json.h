@@ -36,8 +36,9 @@
 //                                            from: std::expected<T, std::string>(Wire&&), to: Wire(const T&)
 // Known by themselves: bool, integers, float, double, std::string, std::optional, std::vector, std::set,
 // std::unordered_set, std::map and std::unordered_map with text keys, std::unique_ptr, std::shared_ptr<const T>,
-// json::Value, json::Object, json::Array, json::Raw. A pointer travels as what it points to and is never null after a
-// read; a record that may hold itself says std::optional<std::unique_ptr<T>>.
+// json::Value, json::Object, json::Array, json::Raw, json::Members (a map in the order of the text). A pointer travels
+// as what it points to and is never null after a read; a record that may hold itself says
+// std::optional<std::unique_ptr<T>>.
 //
 // All functions are free of state: any thread may call them.
 #pragma once
@@ -48,6 +49,7 @@
 #include <string_view>
 
 #include "json/error.h"
+#include "json/members.h"
 #include "json/raw.h"
 #include "json/read.h"
 #include "json/record.h"

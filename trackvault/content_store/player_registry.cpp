@@ -26,15 +26,24 @@ bool is_source_name(std::string_view id) {
   return !id.empty() && id.size() <= 30 && std::ranges::all_of(id, base::is_letter_or_digit);
 }
 
-std::map<Uuid, SchedulingReason> activities_of(const PlayerStates& states) {
-  std::map<Uuid, SchedulingReason> activities;
+struct Activity {
+  Uuid id;
+  SchedulingReason reason;
+};
+
+// One that is named twice, perhaps in another spelling, keeps its first place and has the last reason.
+std::vector<Activity> activities_of(const PlayerStates& states) {
+  std::vector<Activity> activities;
+  std::map<Uuid, std::size_t> places;
   for (const auto& [name, params] : states) {
     const auto id = audio_common::parse_tracklist_id(name);
     if (!id) {
       log::warn(log_target, "Failed to parse activity id {}: {}", name, id.error());
       continue;
     }
-    activities.emplace(id->uuid, params.reason());
+    const auto [place, is_new] = places.try_emplace(id->uuid, activities.size());
+    if (is_new) activities.push_back({id->uuid});
+    activities[place->second].reason = params.reason();
   }
   return activities;
 }
@@ -76,19 +85,22 @@ std::map<std::string, PlayerState> PlayerRegistry::states() const {
 Result<void> PlayerRegistry::set_states(const std::string& id, const PlayerStates& states) {
   PlayerEntry* player = find(id);
   if (!player) return std::unexpected(audio_common::resource_id_not_found_error(id, "players"));
-  const auto activities = activities_of(states);
+  std::vector<Activity> activities = activities_of(states);
+  const std::set<Uuid> known = std::exchange(player->activities, {});
+  for (const Activity& activity : activities) player->activities.insert(activity.id);
   std::erase_if(player->contexts, [&](const auto& slot) {
-    return slot.first != queue_priority && !activities.contains(slot.second.id());
+    return slot.first != queue_priority && !player->activities.contains(slot.second.id());
   });
 
-  const std::set<Uuid> known = std::exchange(player->activities, {});
-  for (const auto& [activity, reason] : activities) {
-    player->activities.insert(player->activities.end(), activity);
-    if (player->find_context(activity)) continue;
-    auto made = make_context(activity, reason);
-    if (!made) continue;
-    // An activity that begins takes the place of an earlier one, which comes back when the place is free again.
-    if (player->contexts.contains(made->priority) && known.contains(activity)) continue;
+  // An activity that begins takes the place of an earlier one, which comes back when the place is free again. Of those
+  // that wait for it the last one takes it first, and of those that begin the last one keeps it.
+  const auto is_known = [&](const Activity& activity) { return known.contains(activity.id); };
+  const auto begun = std::ranges::stable_partition(activities, is_known);
+  std::reverse(activities.begin(), begun.begin());
+  for (const Activity& activity : activities) {
+    if (player->find_context(activity.id)) continue;
+    auto made = make_context(activity.id, activity.reason);
+    if (!made || (is_known(activity) && player->contexts.contains(made->priority))) continue;
     player->contexts.insert_or_assign(made->priority, std::move(made->context));
   }
 

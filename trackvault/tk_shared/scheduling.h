@@ -37,8 +37,9 @@ constexpr auto describe(json::As<StateUpdateParams>) {
                       json::member("scheduleEntryId", &StateUpdateParams::schedule_entry_id));
 }
 
-// The ongoing states of one player, by activity id: a tracklist, a trigger action or a stream.
-using PlayerStates = std::map<std::string, StateUpdateParams>;
+// The ongoing states of one player, by activity id: a tracklist, a trigger action or a stream. The scheduler names them
+// in the order in which they began.
+using PlayerStates = json::Members<StateUpdateParams>;
 // The scheduler's state message: every player's complete set, by player id.
 using SchedulerStates = std::map<std::string, PlayerStates>;
 

@@ -36,6 +36,20 @@ model::SchedulerConf shop(const std::string& entries, std::string_view open = "0
   return configuration;
 }
 
+// At every player by the order in which it began there.
+std::string in_order(const ServiceStates& states) {
+  std::string text;
+  for (const auto& [service, instances] : states) {
+    for (const auto& [instance, activities] : instances) {
+      std::map<std::uint64_t, std::string> sorted;
+      for (const auto& [activity, by] : activities) sorted[by.order] = activity + json::compact(by.entry);
+      text += service + "/" + instance;
+      for (const auto& [order, what] : sorted) text += " " + what;
+    }
+  }
+  return text;
+}
+
 }  // namespace
 
 TEST(Days, EverythingLeavesInItsMinute) {
@@ -53,6 +67,11 @@ TEST(Days, EverythingLeavesInItsMinute) {
       // Also where it has begun, and ended, within the other.
       {R"("a":)" + entry("a", interval("09:00", "12:00")) + R"(,"b":)" + entry("a", interval("10:00", "11:00")),
        "08:00", "2025-03-01T08:00", "2025-03-01T13:00", "09:00 a; 10:00 a; 11:00 a; 12:00 silence; "},
+      // Of two that are on at once the player has to know which began last.
+      {R"("a":)" + entry("b", interval("09:00", "12:00")) + R"(,"b":)" + entry("c", interval("08:30", "13:00")) +
+           R"(,"c":)" + entry("a", interval("10:00", "11:00")),
+       "08:00", "2025-03-01T08:00", "2025-03-01T14:00",
+       "08:30 c; 09:00 c+b; 10:00 c+b+a; 11:00 c+b; 12:00 c; 13:00 silence; "},
       // Over midnight, also after a start in the middle of it.
       {R"("m":)" + entry("music", moved(0, 5)), "08:00", "2025-03-01T23:00", "2025-03-02T09:00",
        "00:00 midnight; 01:00 silence; 08:00 music; "},
@@ -67,6 +86,18 @@ TEST(Days, EverythingLeavesInItsMinute) {
   for (const auto& [entries, open, from, until, expected] : cases) {
     EXPECT_EQ(Scheduler(from, shop(entries, open)).until(until), expected) << entries;
   }
+}
+
+// A player that has just started has to go on with what it played before.
+TEST(Days, WhatComesOnByAChangeBeganLast) {
+  Scheduler scheduler("2025-03-01T12:00", shop(R"("b":)" + entry("b", interval("09:00", "18:00"))));
+  const auto add = [&](const std::string& id, const std::string& added) {
+    scheduler.call("set", "configuration/schedules/s/entries/" + id, added);
+    return scheduler.sent();
+  };
+  EXPECT_EQ(add("a", entry("a", interval("08:00", "18:00"))), "b+a; ");
+  EXPECT_EQ(add("again", entry("b", interval("13:00", "14:00"))), "b+a; ");  // b is on already
+  EXPECT_EQ(scheduler.until("2025-03-01T15:00"), "13:00 b+a; 14:00 b+a; ");
 }
 
 TEST(Days, AJumpOfTheClockSendsStatesAndNoTriggers) {
@@ -157,7 +188,7 @@ TEST(Days, AYearGoesByThePlanWithAStartAtAnyMoment) {
     while (ipc.queue().try_receive()) ++sent;
     if (now.time.seconds % 97 != 0) continue;
     const auto started = Executor::rebuild_and_catch_up(now, configuration, Executor::OverfullDay::Refuse).value();
-    ASSERT_EQ(json::compact(started.states()), json::compact(running.states())) << text(now);
+    ASSERT_EQ(in_order(started.states()), in_order(running.states())) << text(now);
   }
   EXPECT_EQ(sent, planned);
 }

@@ -66,7 +66,7 @@ class Scheduler {
   std::string sent(const std::string& prefix = "") {
     std::string lines;
     while (const auto message = context_->ipc.queue().try_receive()) {
-      const std::string line = short_line(message->topic, from_json<json::Value>(message->payload));
+      const std::string line = short_line(message->topic, message->payload);
       if (!line.empty()) lines += (lines.empty() ? "" : ", ") + prefix + line;
     }
     return lines.empty() ? "" : lines + "; ";
@@ -89,13 +89,14 @@ class Scheduler {
   }
 
  private:
-  static std::string short_line(const std::string& topic, const json::Value& payload) {
+  static std::string short_line(const std::string& topic, const std::string& payload) {
     if (topic == "midnight") return topic;
     if (topic == "zevaLeds") return "";  // the ongoing state tells it too
-    if (const json::Value* action = payload.find("action")) return *action->string() + "!";
+    if (topic.ends_with("/trigger")) return *from_json<json::Value>(payload).find("action")->string() + "!";
     std::string line;
-    for (const auto& [instance, activities] : *payload.object()) {
-      for (const auto& [activity, by] : *activities.object()) line += (line.empty() ? "" : "+") + activity;
+    using Activities = json::Members<json::Value>;
+    for (const auto& [instance, activities] : from_json<std::map<std::string, Activities>>(payload)) {
+      for (const auto& [activity, by] : activities) line += (line.empty() ? "" : "+") + activity;
     }
     return line.empty() ? "silence" : line;
   }

@@ -107,10 +107,10 @@ class StoreTest : public testing::Test {
     EXPECT_EQ(call(CreateTracklistParams{id, std::move(tracklist)}), "");
     return id;
   }
-  // These activities are the player's ongoing ones.
+  // These activities are the player's ongoing ones, and began in this order.
   void schedule(const std::vector<std::string>& activities, const std::string& player = "a") {
     PlayerStates states;
-    for (const std::string& id : activities) states[id] = {{"schedule"}, {"entry"}};
+    for (const std::string& id : activities) states.emplace_back(id, StateUpdateParams{{"schedule"}, {"entry"}});
     store.on_scheduler_trigger(SchedulerStates{{player, states}});
   }
   // The file's name, the stream's address, the error, or "-".

@@ -117,14 +117,29 @@ TEST_F(Playing, SlotFollowsItsAction) {
 }
 
 TEST_F(Playing, ActivityThatBeginsTakesThePlaceOfAnother) {
-  const TracklistId first = add_tracklist({add_track("1")}), second = add_tracklist({add_track("2")});
-  const std::string one = text(first), two = text(second);
+  const std::string one = text(add_tracklist({add_track("1")})), two = text(add_tracklist({add_track("2")}));
+  const std::string three = text(add_tracklist({add_track("3")}));
   struct {
     std::vector<std::string> ongoing;
     std::string plays, commands;
   } const steps[] = {
-      {{one}, "1", "play a, "}, {{one, two}, "2", "skip a, "}, {{one, two}, "2", ""},
-      {{one}, "1", "skip a, "}, {{two, one}, "2", "skip a, "}, {{}, "-", "skip a, "},
+      {{one}, "1", "play a, "},
+      {{one, two}, "2", "skip a, "},
+      {{one, two}, "2", ""},
+      {{one}, "1", "skip a, "},
+      {{two, one}, "2", "skip a, "},
+      {{}, "-", "skip a, "},
+      // As after a restart, when all are new. When the last one ends, the one before it comes back.
+      {{one, two, three}, "3", "play a, "},
+      {{one, two}, "2", "skip a, "},
+      {{}, "-", "skip a, "},
+      {{three, two, one}, "1", "play a, "},
+      {{three, two}, "2", "skip a, "},
+      {{}, "-", "skip a, "},
+      {{two, one, three}, "3", "play a, "},
+      {{two, one}, "1", "skip a, "},
+      {{}, "-", "skip a, "},
+      {{one, two, one}, "2", "play a, "},
   };
   players.take_commands();
   for (const auto& step : steps) {
@@ -132,6 +147,13 @@ TEST_F(Playing, ActivityThatBeginsTakesThePlaceOfAnother) {
     EXPECT_EQ(players.take_commands(), step.commands);
     EXPECT_EQ(next(), step.plays);
   }
+}
+
+TEST_F(Playing, OfAnActivityNamedTwiceTheLastReasonCounts) {
+  const std::string list = text(add_tracklist({add_track("1")}));
+  store.on_scheduler_trigger(SchedulerStates{{"a", {{list, {{"s"}, {"first"}}}, {list, {{"s"}, {"last"}}}}}});
+  EXPECT_EQ(next(), "1");
+  EXPECT_EQ(store.full_state().state.players.at("a").current->scheduling_reason, (SchedulingReason{{"s"}, {"last"}}));
 }
 
 TEST_F(Playing, PlayerThatTheSchedulerDoesNotNameStops) {
