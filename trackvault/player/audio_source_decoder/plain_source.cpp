@@ -37,6 +37,21 @@ std::uint64_t ape_tag_length(std::string_view footer) {
   return std::uint64_t{length} + (has_header ? ape_frame_length : 0);
 }
 
+// Of a wave file's "fmt " chunk. FFmpeg writes any rate for ADPCM, and by a wrong one the library tells a wrong length.
+void correct_byte_rate(std::span<char> chunk) {
+  constexpr std::uint16_t ms_adpcm = 2, ima_adpcm = 17;
+  struct {
+    std::uint16_t codec, channels;
+    std::uint32_t rate, byte_rate;
+    std::uint16_t block_bytes, bits, more_bytes, block_frames;
+  } format;
+  if (chunk.size() < 8 + sizeof format) return;
+  std::memcpy(&format, &chunk[8], sizeof format);
+  if ((format.codec != ms_adpcm && format.codec != ima_adpcm) || format.block_frames == 0) return;
+  format.byte_rate = static_cast<std::uint32_t>(std::uint64_t{format.rate} * format.block_bytes / format.block_frames);
+  std::memcpy(&chunk[8], &format, sizeof format);
+}
+
 }  // namespace
 
 std::expected<std::unique_ptr<PlainSource>, DecoderError> PlainSource::open(std::unique_ptr<MediaSource> source,
@@ -115,7 +130,9 @@ void PlainSource::read_wave_header() {
       front_ = id3_texts(peek(std::min<std::uint64_t>(length, longest_tag)).substr(8));
     } else if (std::ranges::find(needed_chunks, id) != needed_chunks.end() &&
                header.size() + length <= longest_header) {
+      const std::size_t begin = header.size();
       header += peek(length);
+      if (id == "fmt ") correct_byte_rate(std::span(header).subspan(begin));
     }
     skip(length);
   }

@@ -229,6 +229,23 @@ TEST(FileInfo, TagsBehindTheSoundGiveTheirTextsAndAddNoLength) {
   }
 }
 
+// FFmpeg writes a byte rate for ADPCM that isn't the file's.
+TEST(FileInfo, AWrongByteRateAddsNoLength) {
+  constexpr std::uint32_t blocks = 250;  // 31.8 s
+  std::string file = "RIFF----WAVEfmt ";
+  append<std::uint32_t>(file, 20);
+  for (const std::uint16_t value : {17, 2, 8000, 0, 16000, 0, 1024, 4, 2, 1017}) append(file, value);
+  file += "fact";
+  append<std::uint32_t>(file, 4);
+  append<std::uint32_t>(file, blocks * 1017);
+  file += "data";
+  append<std::uint32_t>(file, blocks * 1024);
+  file.resize(file.size() + blocks * 1024);
+  const audio_common::TemporaryDirectory folder;
+  audio_common::write_text(folder / "file.wav", file);
+  EXPECT_EQ(read_file_info(folder / "file.wav").duration, std::chrono::seconds(31));
+}
+
 TEST(FileInfo, TheFilesTitleCountsBeforeItsTracksName) {
   EXPECT_EQ(read_file_info(data_folder + "named_track.mka").tags.title, "Song");
 }
