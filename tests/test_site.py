@@ -60,6 +60,12 @@ class Supervisor(SiteTest):
         reply = self.site.http('web', 'GET', '/quirn/tiny/a%2Fb//c/?d=%20')
         self.assertEqual((reply.status, reply.body.split()[1]), (200, b'/a%2Fb//c/?d=%20'))
 
+    def test_web_server_refuses_what_another_sites_page_sends(self):
+        for origin, status in [('http://shop:8080', 200), ('https://shop:8080', 200), ('http://shop', 403),
+                               ('http://shop:8080.example', 403), ('null', 403)]:
+            reply = self.site.http('web', 'GET', '/quirn/tiny/', None, {'Host': 'shop:8080', 'Origin': origin})
+            self.assertEqual(reply.status, status, origin)
+
 
 class Device(SiteTest):
     site_options = {'programs': [], 'units': [TINY]}
