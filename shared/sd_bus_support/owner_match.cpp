@@ -43,9 +43,12 @@ std::expected<std::unique_ptr<OwnerMatch>, int> OwnerMatch::add(sd_bus* bus, con
 
 int OwnerMatch::on_owner_changed(sd_bus_message* message) {
   const char *name, *former, *owner;
-  if (comes_from(message, daemon_name) && sd_bus_message_read(message, "sss", &name, &former, &owner) > 0 &&
-      name == name_)
-    owner_ = owner;
+  if (!comes_from(message, daemon_name) || sd_bus_message_read(message, "sss", &name, &former, &owner) <= 0 ||
+      name != name_)
+    return 0;
+  owner_ = owner;
+  had_owner_ |= *former != '\0';
+  if (had_owner_ && *owner && replaced_) replaced_();
   return 0;
 }
 

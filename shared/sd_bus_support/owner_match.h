@@ -25,6 +25,9 @@ class OwnerMatch {
 
   OwnerMatch(const OwnerMatch&) = delete;
 
+  // Calls it whenever another process has taken the name's place, not when the name gets its first owner.
+  void on_replaced(std::move_only_function<void()> handler) { replaced_ = std::move(handler); }
+
  private:
   OwnerMatch(std::string name, Handler handler) : name_(std::move(name)), handler_(std::move(handler)) {}
   int on_owner_changed(sd_bus_message* message);
@@ -32,7 +35,9 @@ class OwnerMatch {
 
   std::string name_;
   std::string owner_;  // its unique name; empty while there is none
+  bool had_owner_ = false;
   Handler handler_;
+  std::move_only_function<void()> replaced_;
   Slot owner_changes_, signals_;
 };
 

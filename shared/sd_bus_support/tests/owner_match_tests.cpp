@@ -17,6 +17,10 @@ TEST(OwnerMatch, HearsWhoeverOwnsTheNameAndNobodyElse) {
         if (sd_bus_message_read(signal, "s", &word) > 0) heard += word;
       });
   ASSERT_TRUE(match);
+  (*match)->on_replaced([&] { heard += '!'; });
+  const auto no_owner_yet = OwnerMatch::add(listener.get(), {"test.Late", nullptr, "test.Service", "Unsaid"}, {});
+  (*no_owner_yet)->on_replaced([&] { heard += '?'; });
+  sd_bus_request_name(first.get(), "test.Late", 0);
   const auto say = [](const Bus& sender, const char* word) {
     Message signal;
     sd_bus_message_new_signal(sender.get(), base::out(signal), "/", "test.Service", "Said");
@@ -32,7 +36,7 @@ TEST(OwnerMatch, HearsWhoeverOwnsTheNameAndNobodyElse) {
   sd_bus_request_name(second.get(), "test.Service", 0);
   say(second, "2");
   settle(listener);
-  EXPECT_EQ(heard, "12");
+  EXPECT_EQ(heard, "1!2");
 }
 
 }  // namespace
