@@ -114,6 +114,7 @@ class Streams(PagingTest):
         self.assertEqual((self.ranked(), self.site.calls('SetAvailable')), (['QUIRNSiren'], []))
         self.desk('create_stream', 'SIP-1')
         eventually(lambda: len(self.events('declare')) == 3)
+        self.assertEqual(self.ranked(), ['SIP', 'QUIRNSiren'])
         self.desk('set_status', 'SIP-1', 'PAUSED')
         eventually(lambda: len(self.site.calls('SetBusy')) == 2)
         self.site.stop_unit(UNIT)

@@ -77,7 +77,7 @@ void Controller::mirror_internal_sources(Configuration& configuration) {
   const auto ids = mixdesk_.netsend_ids();
   if (!ids) return;
   configuration.sync_internal_sources(*ids);
-  mixdesk_.set_netsend(configuration);
+  mixdesk_.set_netsend(configuration, *ids);
 }
 
 bool Controller::save(const Configuration& configuration) {

@@ -96,9 +96,9 @@ std::optional<std::vector<std::string>> MixDeskHandler::netsend_ids() {
   return std::nullopt;
 }
 
-void MixDeskHandler::set_netsend(const Configuration& configuration) {
+void MixDeskHandler::set_netsend(const Configuration& configuration, std::span<const std::string> stream_ids) {
   if (const auto refusal =
-          refusal_in(Reply(com_dizo_MixDesk_Send_Set(bus_, netsend_configuration(configuration).c_str()))))
+          refusal_in(Reply(com_dizo_MixDesk_Send_Set(bus_, netsend_configuration(configuration, stream_ids).c_str()))))
     log_warning("Failed to set Netsend configuration(error '{}'), streams might still be active", *refusal);
 }
 

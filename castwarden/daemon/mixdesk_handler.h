@@ -26,8 +26,8 @@ class MixDeskHandler {
   std::optional<std::string> receive_status();
 
   std::optional<std::vector<std::string>> netsend_ids();
-  // Replaces the whole send configuration.
-  void set_netsend(const Configuration& configuration);
+  // Replaces the whole send configuration, of which these are the streams.
+  void set_netsend(const Configuration& configuration, std::span<const std::string> stream_ids);
 
  private:
   std::string owner();  // empty where there is none, or none could be read

@@ -1,6 +1,7 @@
 #include "castwarden/model/configuration.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "glib_support/log.h"
 
@@ -11,6 +12,8 @@ using glib_support::log_error, glib_support::log_warning;
 namespace {
 
 constexpr const char* no_internal_sources = "Not allowed to add internal sources";
+
+bool is_sip(const SourceConfig& source) { return source.internal() && source.id.starts_with(sip_family.name); }
 
 auto* first(auto& sources, auto wanted) {
   const auto found = std::ranges::find_if(sources, wanted);
@@ -69,6 +72,7 @@ std::string Configuration::new_id() {
 void Configuration::shift_prios(int from, int by) {
   for (SourceConfig& source : sources)
     if (source.prio >= from) source.prio += by;
+  if (sip_prio >= from) sip_prio += by;
 }
 
 Checked<> Configuration::check_duplicates(const SourceConfig& candidate) const {
@@ -98,6 +102,7 @@ Checked<SourceConfig> Configuration::add_source(SourceConfig candidate) {
 }
 
 void Configuration::erase(const SourceConfig& source) {
+  if (is_sip(source)) sip_prio = source.prio;
   shift_prios(source.prio + 1, -1);
   sources.erase(sources.begin() + (&source - sources.data()));
 }
@@ -162,14 +167,21 @@ Checked<> Configuration::set_latency_profile(SourceConfig& source, LatencyProfil
   return {};
 }
 
-void Configuration::add_internal_source(const std::string& id, int port) {
+void Configuration::add_internal_source(const std::string& id, const Family& family) {
   if (sources.size() >= most_sources) return log_warning("Failed to add source: Too many sources, ignore");
   if (id.size() > longest_id) return log_warning("Failed to add source: Source ID too long");
+  int prio = sources.size() + 1;
+  // A stream may be announced before the end of the one that it replaces.
+  if (const SourceConfig* const other = first_of(family))
+    prio = other->prio + 1;
+  else if (family.name == sip_family.name && sip_prio != 0)
+    prio = std::min(prio, std::exchange(sip_prio, 0));
+  shift_prios(prio, +1);
   sources.push_back({.type = SourceType::Internal,
                      .id = id,
-                     .port = port,
+                     .port = family.port,
                      .latency_profile = LatencyProfile::Low,
-                     .prio = int(sources.size()) + 1});
+                     .prio = prio});
 }
 
 void Configuration::sync_internal_sources(std::span<const std::string> stream_ids) {
@@ -187,22 +199,20 @@ void Configuration::sync_internal_sources(std::span<const std::string> stream_id
       if (SourceConfig* const left = without_stream(family))
         left->id = id;
       else
-        add_internal_source(id, family.port);
+        add_internal_source(id, family);
     }
   }
-  const auto has_stream = [&](const Family& family) {
-    return std::ranges::any_of(stream_ids, [&](const std::string& id) { return id.starts_with(family.name); });
+  const auto lets_go = [&](const Family& family) {
+    return family.name == sip_family.name ||
+           std::ranges::any_of(stream_ids, [&](const std::string& id) { return id.starts_with(family.name); });
   };
   for (const Family& family : families)
-    while (const SourceConfig* const left = has_stream(family) ? without_stream(family) : nullptr) erase(*left);
-  if (!has_stream(sip_family)) remove_sip_source();
+    while (const SourceConfig* const left = lets_go(family) ? without_stream(family) : nullptr) erase(*left);
 }
 
 void Configuration::remove_sip_source(std::string_view stream_id) {
-  const auto is_sip = [](const SourceConfig& any) { return any.internal() && any.id.contains(sip_family.name); };
-  const SourceConfig* source = find_exactly(stream_id);
-  if (!source || !is_sip(*source)) source = first(sources, is_sip);
-  if (source) erase(*source);
+  const SourceConfig* const source = find_exactly(stream_id);
+  if (source && is_sip(*source)) erase(*source);
 }
 
 }  // namespace castwarden

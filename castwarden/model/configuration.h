@@ -22,6 +22,7 @@ struct Configuration {
   std::optional<MulticastCodec> audio_codec;  // only kept and served
   std::optional<ClockType> clock_type;
   std::vector<SourceConfig> sources;  // in the file's order; new ones come last
+  int sip_prio = 0;                   // that SIP's source had, and takes again when it comes back; 0: none yet
 
   SourceConfig* find_exactly(std::string_view id);
   // By its exact id, else an Internal source by its public id.
@@ -50,13 +51,13 @@ struct Configuration {
   // Each of the routing service's send streams that has a family has an Internal source then. Those that streams
   // left behind go when their family has another stream; SIP's always goes.
   void sync_internal_sources(std::span<const std::string> stream_ids);
-  // The Internal source of that stream, or else the first one whose id contains "SIP".
-  void remove_sip_source(std::string_view stream_id = {});
+  // That stream's, unless it has gone on with another.
+  void remove_sip_source(std::string_view stream_id);
 
  private:
   Checked<> check_duplicates(const SourceConfig& candidate) const;
   Checked<> replace(SourceConfig& source, SourceConfig changed);
-  void add_internal_source(const std::string& id, int port);
+  void add_internal_source(const std::string& id, const Family& family);
   void erase(const SourceConfig& source);
   void shift_prios(int from, int by);
   std::string new_id();

@@ -106,7 +106,8 @@ std::optional<Configuration> read_configuration(const std::string& path) {
   Configuration configuration{
       .enabled = json_is_true(either(root, "enabled", "Enabled")),
       .audio_codec = api_enum_from_string<MulticastCodec>(text(root, "audioCodec", "AudioCodec")),
-      .clock_type = api_enum_from_string<ClockType>(text(clock, "type", "Type"))};
+      .clock_type = api_enum_from_string<ClockType>(text(clock, "type", "Type")),
+      .sip_prio = number_within(json_object_get(root, "sipPrio"), 1, most_sources, "SIP prio")};
   // One too many is enough for the validation.
   for (std::size_t i = 0; i < json_array_size(sources) && i <= most_sources; ++i)
     configuration.sources.push_back(source_from_json(json_array_get(sources, i)));
@@ -116,10 +117,11 @@ std::optional<Configuration> read_configuration(const std::string& path) {
 
 bool write_configuration(const Configuration& configuration, const std::string& path) {
   log_info("Writing config to file");
-  const Json file = object(
-      "rootProps", object("enabled", configuration.enabled, "audioCodec", enum_to_json(configuration.audio_codec)),
-      "clock", object("type", enum_to_json(configuration.clock_type)), "sources",
-      sources_to_json(configuration, Form::File));
+  Json root = object("enabled", configuration.enabled, "audioCodec", enum_to_json(configuration.audio_codec));
+  if (configuration.sip_prio != 0) set(root, "sipPrio", configuration.sip_prio);
+  const Json file =
+      object("rootProps", std::move(root), "clock", object("type", enum_to_json(configuration.clock_type)), "sources",
+             sources_to_json(configuration, Form::File));
   if (base::replace_file(path, dump(file.get(), JSON_INDENT(4)), base::FileMode{0600})) return true;
   log_error("Failed to write json to {}", path);
   return false;

@@ -1,5 +1,6 @@
 #include "castwarden/model/routing_json.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "castwarden/wirenames/tables.h"
@@ -68,16 +69,15 @@ std::string netrecv_configuration(const Configuration& configuration) {
   return dump_for_bus(object(receiver_id, std::move(receiver)).get());
 }
 
-std::string netsend_configuration(const Configuration& configuration) {
+std::string netsend_configuration(const Configuration& configuration, std::span<const std::string> stream_ids) {
   const Json streams = object();
-  for (const Family& family : families) {
-    const SourceConfig* const source = configuration.first_of(family);
-    if (!source) continue;
-    Json stream = object("Enabled", true, "Sinks", array(object("Port", family.port, "Address", "127.0.0.1")));
+  for (const SourceConfig& source : configuration.sources) {
+    if (!source.internal() || std::ranges::count(stream_ids, source.id) == 0) continue;
+    Json stream = object("Enabled", true, "Sinks", array(object("Port", source.port, "Address", "127.0.0.1")));
     if (configuration.clock_type) set(stream, "Clock", object("Type", api_enum_to_string(*configuration.clock_type)));
-    if (!source->label.empty()) set(stream, "Name", source->label);
-    set(stream, "Profile", profile_name(source->latency_profile, ""));
-    set(streams, source->id.c_str(), std::move(stream));
+    if (!source.label.empty()) set(stream, "Name", source.label);
+    set(stream, "Profile", profile_name(source.latency_profile, ""));
+    set(streams, source.id.c_str(), std::move(stream));
   }
   return dump_for_bus(streams.get());
 }

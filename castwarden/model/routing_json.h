@@ -11,8 +11,8 @@ inline constexpr const char* receiver_id = "localhw_0";
 // The streams that it is to receive, and their ranks.
 std::string netrecv_configuration(const Configuration& configuration);
 
-// The device's own sounds, each sent to its family's local port.
-std::string netsend_configuration(const Configuration& configuration);
+// Those of its send streams that are the device's own sounds, each sent to its source's local port.
+std::string netsend_configuration(const Configuration& configuration, std::span<const std::string> stream_ids);
 
 // The ids in its send configuration; whatever is wrong with a stream is logged.
 std::vector<std::string> read_netsend_ids(json_t* streams);

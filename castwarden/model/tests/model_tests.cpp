@@ -170,6 +170,23 @@ TEST(Configuration, AStreamThatIsNumberedAnewKeepsItsPlace) {
   }
 }
 
+TEST(Configuration, SipComesBackToItsRank) {
+  const base::TemporaryDirectory folder;
+  Configuration list = sample();
+  ASSERT_TRUE(list.set_prio(list.sources.back(), 2));
+  list.sync_internal_sources(std::array<std::string, 2>{"SIP-1", "SIP-2"});
+  EXPECT_EQ(ranks(list), "1A 2SIP-1 3SIP-2 4B ");
+  for (int times = 0; times < 2; ++times) list.remove_sip_source("SIP-1");
+  EXPECT_EQ(ranks(list), "1A 2SIP-2 3B ");
+  list.remove_sip_source("SIP-2");
+  ASSERT_TRUE(list.remove_source("Source-1-53"));
+  ASSERT_TRUE(write_configuration(list, folder / "file"));
+  list = *read_configuration(folder / "file");
+  EXPECT_EQ(ranks(list), "1B ");
+  list.sync_internal_sources(std::array<std::string, 1>{"SIP-3"});
+  EXPECT_EQ(ranks(list), "1SIP-3 2B ");
+}
+
 TEST(ConfigurationFile, OneWrittenByHandIsPutInOrderOrRefused) {
   const auto source = [](const char* label, const std::string& more) {
     return fmt::format(R"({{"label": "{}", "ipAddress": "239.1.1.1", "port": 6000, {}}})", label, more);
@@ -199,7 +216,7 @@ TEST(Routing, IsToldTheListInItsOwnWords) {
           R"("}, "ExpectRTCP": true, "ValidateSrcId": false, "DoTimeSync": false, "SendRTCP": false, "Enabled": true}, )"
           R"("SIP-1": {"Port": 5000, "Profile": "low", "ExpectRTCP": true, "ValidateSrcId": true, "DoTimeSync": false, )"
           R"("SendRTCP": false, "Enabled": true}}, "Prio": ["SIP-1", "B"], "Clock": {"Type": "system"}}})");
-  EXPECT_EQ(netsend_configuration(list),
+  EXPECT_EQ(netsend_configuration(list, std::array<std::string, 2>{"SIP-1", "Other"}),
             R"({"SIP-1": {"Enabled": true, "Sinks": [{"Port": 5000, "Address": "127.0.0.1"}], )"
             R"("Clock": {"Type": "system"}, "Profile": "low"}})");
   const auto streams = jansson_support::parse(R"({"a": {"Enabled": 1}, "b": 2, "c": {"Sinks": 7, "Profile": ""}})");
