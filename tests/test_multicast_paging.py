@@ -137,9 +137,20 @@ class Disabled(PagingTest):
 
 
 class Restarted(PagingTest):
+    def test_a_new_routing_service_is_told_everything(self):
+        self.desk('create_stream', 'SIP-3')
+        self.call('Set', 'enabled', True)
+        music = self.add('Music', 6000)['data']['id']
+        self.desk('restart')
+        eventually(lambda: music in self.desk()['received']['Sources'])
+        self.desk('create_stream', 'SIP-0')  # it numbers them anew
+        eventually(lambda: self.desk()['received']['Prio'] == ['SIP-0', music])
+        self.assertEqual((list(self.desk()['sent']), self.desk()['owner']), (['SIP-0'], 'castwarden'))
+        self.call('Set', 'enabled', False)
+
     def test_it_is_switched_off_when_another_owns_the_routing_service(self):
         self.call('Set', 'enabled', True)
-        self.desk('restart')
+        self.site.stop_unit(UNIT)
         self.assertEqual(self.site.run('busctl', 'call', 'com.dizo.MixDesk', '/com/dizo/MixDesk', 'com.dizo.MixDesk',
                                        'TakeOwnership', 's', '{}')[0], 0)
         self.assertEqual(self.call('Set', 'enabled', False), {'status': 'success'})

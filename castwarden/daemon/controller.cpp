@@ -21,7 +21,7 @@ bool Controller::start() {
   if (!stored || !stored->validate()) return false;
   configuration_ = std::move(*stored);
   sync_from_mixdesk();
-  if (configuration_.enabled) {
+  if (configuration_.enabled && !mixdesk_.owned_by_another()) {
     if (!mixdesk_.take_ownership()) return false;
     mirror_internal_sources(configuration_);
     if (!mixdesk_.set_netrecv(configuration_)) return false;
@@ -81,7 +81,7 @@ void Controller::mirror_internal_sources(Configuration& configuration) {
 }
 
 bool Controller::save(const Configuration& configuration) {
-  if (configuration.enabled && !mixdesk_.set_netrecv(configuration)) return false;
+  if (configuration.enabled && mixdesk_.owns() && !mixdesk_.set_netrecv(configuration)) return false;
   return write_configuration(configuration, configuration_path);
 }
 
@@ -97,7 +97,7 @@ void Controller::save_streams() {
 }
 
 void Controller::on_send_stream_created() {
-  if (configuration_.enabled)
+  if (in_force())
     mirror_internal_sources(configuration_);
   else
     sync_from_mixdesk();

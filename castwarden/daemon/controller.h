@@ -18,6 +18,8 @@ class Controller {
   bool start();
 
   const Configuration& configuration() const { return configuration_; }
+  // An enabled one isn't while another owns the routing service, who came first after a start.
+  bool in_force() const { return configuration_.enabled && mixdesk_.owns(); }
 
   // Puts an edited copy in force and saves it. After a failure all is as it was.
   Checked<> change_to(Configuration wanted);

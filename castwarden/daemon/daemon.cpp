@@ -42,8 +42,13 @@ class Daemon {
     mixdesk_.emplace(bus_->get());
     events_.emplace();
     controller_.emplace(*mixdesk_, *events_, [this] { follow_configuration(); });
+    streams_.emplace(bus_->get(), *controller_, *mixdesk_, times_.sip);
     // Listening comes before the first look at the streams, so that none falls between.
-    if (!streams_.emplace(bus_->get(), *controller_, *mixdesk_, times_.sip).subscribe()) return false;
+    const bool listens = streams_->subscribe([this] {
+      log_info("The audio routing service has restarted. Ending, to be started and tell it everything anew");
+      end(1);
+    });
+    if (!listens) return false;
     if (!controller_->start()) return false;
     follow_configuration();
     return devconf_.emplace(*controller_).serve(bus_->get());
@@ -51,10 +56,11 @@ class Daemon {
 
   void follow_configuration() {
     streams_->follow_configuration();
-    if (controller_->configuration().enabled)
+    if (controller_->in_force())
       exit_timer_ = {};
-    else if (!exit_timer_)
-      exit_timer_ = glib_support::after(times_.end_when_disabled, [this] { end(0); });
+    else if (!exit_timer_)  // an enabled one is started again then, and tries again
+      exit_timer_ =
+          glib_support::after(times_.end_when_disabled, [this] { end(controller_->configuration().enabled ? 1 : 0); });
   }
 
   void end(int status) {

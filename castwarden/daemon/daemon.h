@@ -10,7 +10,7 @@ struct Times {
   SipHandler::Times sip;
 };
 
-// The exit status: 1 after a failed start or without a bus, so that it is started again; else 0.
+// The exit status: 1 where it is to be started again, as after a failed start; else 0.
 int run_daemon(Times times = {});
 
 }  // namespace castwarden

@@ -63,7 +63,7 @@ bool MixDeskHandler::release_ownership() {
   log_info("Release ownership of mixdesk");
   if (!owns_) {
     log_warning("Not owner");
-    return false;
+    return true;
   }
   const auto refusal = refusal_in(Reply(com_dizo_MixDesk_Remove_Ownership(bus_, "{}")));
   // A service that was started again has forgotten this daemon, and another may have come first.

@@ -28,7 +28,7 @@ StreamWatcher::StreamWatcher(sd_bus* bus, Controller& controller, MixDeskHandler
 
 StreamWatcher::~StreamWatcher() { log_info("Tearing down Netrecv Handler"); }
 
-bool StreamWatcher::subscribe() {
+bool StreamWatcher::subscribe(glib_support::Function on_replaced) {
   struct Subscription {
     sd_bus_support::Signal signal;
     void (StreamWatcher::*handler)(sd_bus_message*);
@@ -46,6 +46,7 @@ bool StreamWatcher::subscribe() {
     }
     matches_.push_back(std::move(*match));
   }
+  matches_.front()->on_replaced(std::move(on_replaced));
   return true;
 }
 

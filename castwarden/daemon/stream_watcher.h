@@ -16,7 +16,8 @@ class StreamWatcher {
   StreamWatcher(const StreamWatcher&) = delete;
   ~StreamWatcher();
 
-  bool subscribe();
+  // `on_replaced`: another process is the routing service now, which knows nothing of what the last one was told.
+  bool subscribe(glib_support::Function on_replaced);
   // After every change of the list or the switch, and once at the start.
   void follow_configuration();
 
