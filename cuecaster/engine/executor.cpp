@@ -159,10 +159,14 @@ std::optional<std::uint64_t> Executor::source_to_go_on_with(const EventSource& m
   return found - ids.begin();
 }
 
-// The source keeps what is left of its time to play. Without any, the next tick looks whether the fallback is needed.
+// The source keeps what is left of its time to play. Without any, the need for the fallback stands as it did.
 void Executor::go_on_with_fallback_of(const Executor& previous) {
-  const DateTime& until = previous.processed_until_;
-  fallback_deadline_ = processed_until_ + (previous.fallback_deadline_.value_or(until) - until);
+  if (!previous.fallback_deadline_) {
+    fallback_deadline_.reset();
+    apply_fallback();
+    return;
+  }
+  fallback_deadline_ = processed_until_ + (*previous.fallback_deadline_ - previous.processed_until_);
   for (auto& [by, entry] : ongoing_) {
     if (!entry.is_fallback || entry.is_music) continue;
     const auto before = previous.ongoing_.find(by);

@@ -266,6 +266,7 @@ TEST_F(Music, AChangeOfTheConfigurationLeavesTheFallbackOn) {
   for (const auto& [sources, expected] : cases) {
     scheduler.call("set", "configuration", json::compact(configuration(sources)));
     EXPECT_EQ(scheduler.sent(), expected) << sources;
+    EXPECT_FALSE(scheduler.context().executor.set_other_source_active(false)) << sources;  // the site reports just then
   }
   EXPECT_EQ(scheduler.until("2025-03-01T09:06"), "09:06 spare, 09:06 c; ");
 }
