@@ -9,6 +9,7 @@
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
 #include "base/file_descriptor.h"
+#include "base/files.h"
 #include "base/text.h"
 
 namespace cuecaster::engine {
@@ -26,15 +27,6 @@ std::expected<Date, ApiError> parse_day(const std::string& text, Date today) {
     return std::unexpected(audio_common::path_parameter_parse_error(text, "a date YYYY-MM-DD or the string today"));
   }
   return *date;
-}
-
-bool write_whole(int file, std::string_view text) {
-  while (!text.empty()) {
-    const ssize_t written = ::write(file, text.data(), text.size());
-    if (written < 0 && errno != EINTR) return false;
-    if (written > 0) text.remove_prefix(static_cast<std::size_t>(written));
-  }
-  return true;
 }
 
 }  // namespace
@@ -97,8 +89,8 @@ void write_agenda(const model::SchedulerConf& configuration, Date today, const s
   const base::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
   if (!file) {
     log::warn(log_target, "Failed to create file {}, error: {}", path, std::strerror(errno));
-  } else if (!write_whole(file.get(), json::sorted_compact(*events))) {
-    log::warn(log_target, "Failed to write to {}, error: {}", path, std::strerror(errno));
+  } else if (const auto written = base::write_all(file.get(), json::sorted_compact(*events)); !written) {
+    log::warn(log_target, "Failed to write to {}, error: {}", path, written.error().message());
   }
 }
 

@@ -3,6 +3,7 @@
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
 #include "audio_common/options.h"
+#include "base/text.h"
 #include "cuecaster/engine/compute_events.h"
 #include "cuecaster/engine/configuration_change.h"
 #include "json/merge.h"
@@ -158,21 +159,11 @@ class Requests {
   CuecasterContext& context_;
 };
 
-std::vector<std::string_view> segments_of(std::string_view path) {
-  std::vector<std::string_view> segments;
-  for (;;) {
-    const std::size_t slash = path.find('/');
-    segments.push_back(path.substr(0, slash));
-    if (slash == std::string_view::npos) return segments;
-    path.remove_prefix(slash + 1);
-  }
-}
-
 }  // namespace
 
 std::expected<ApiRequest, ApiError> request_of(std::uint32_t client_number, http::JsonRpc call) {
   const std::string_view path = call.params.path, method = call.method;
-  const auto segments = segments_of(path);
+  const auto segments = base::split(path, '/');
   if (path == "capabilities" && method == "get") return GetCapabilities{};
   if (segments.size() == 3 && path.starts_with("state/ongoing/") && method == "merge") {
     return MergeOngoingState{std::string(segments[2]), std::move(call.params.body)};
