@@ -30,6 +30,17 @@ inline bool is_sound(std::span<const float> samples) {
   return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < 1e2f; });
 }
 
+// The few samples around a damaged one, which go with it.
+inline constexpr std::size_t neighbourhood = 32;
+
+inline void silence_damage(std::span<float> samples) {
+  while (!samples.empty()) {
+    const auto few = samples.first(std::min(neighbourhood, samples.size()));
+    if (!is_sound(few)) std::ranges::fill(few, 0);
+    samples = samples.subspan(few.size());
+  }
+}
+
 // In digital silence a recursive filter's state never reaches zero: it stays among the denormal numbers, where some
 // processors are a hundred times slower. Nor would it ever lose an infinity. Filters pass their states through this
 // once per block; the default is 500 dB below full scale.

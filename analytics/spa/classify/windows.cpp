@@ -2,6 +2,8 @@
 
 #include <syslog.h>
 
+#include "analytics/common/floats.h"
+
 namespace analytics::spa::classify {
 
 std::unique_ptr<Windows> Windows::create(std::size_t length) try {
@@ -35,6 +37,7 @@ bool Windows::hand_over() {
 std::span<float> Windows::take() {
   if (!(exchange_.load() & fresh)) return {};  // only this thread takes the mark away
   consumer_index_ = exchange_.exchange(consumer_index_, std::memory_order_acq_rel) & ~fresh;
+  silence_damage(buffer(consumer_index_));
   return buffer(consumer_index_);
 }
 

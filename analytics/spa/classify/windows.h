@@ -22,6 +22,7 @@ class Windows {
   bool hand_over();  // when half a window has come since the last one
 
   // The detection thread: the newest window, which is its own until the next call; empty when it has had that one.
+  // Damage in it is silence.
   std::span<float> take();
 
  private:

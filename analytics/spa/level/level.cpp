@@ -23,30 +23,43 @@ namespace analytics::spa::level {
 
 namespace {
 
-// The largest deviation of the samples from their mean, in dB relative to full scale. There is one sample at least.
+// What a peak is measured of.
+struct Extent {
+  float low = INFINITY, high = -INFINITY, sum = 0, count = 0;
+
+  void add(const Extent& few) {
+    // The mean tells of a NaN, which the others may have passed over.
+    if (!is_sound(std::array{few.low, few.high, few.sum / few.count})) return;
+    low = std::min(low, few.low);
+    high = std::max(high, few.high);
+    sum += few.sum;
+    count += few.count;
+  }
+};
+
+// The largest deviation of the samples from their mean, in dB relative to full scale; NaN if none is sound.
 float peak_level(std::span<const std::byte> bytes) {
-  const std::size_t count = bytes.size() / sizeof(float);
-  const auto sample = [&](std::size_t index) {
-    float value;
-    std::memcpy(&value, &bytes[index * sizeof value], sizeof value);
-    return value;
-  };
-  Float4 lows = Float4{} + sample(0), highs = lows, sums{};
-  std::size_t i = 0;
-  for (; i + 8 <= count; i += 8) {
-    const Float4 a = load4(&bytes[i * sizeof(float)]), b = load4(&bytes[(i + 4) * sizeof(float)]);
-    lows = min4(lows, min4(a, b));
-    highs = max4(highs, max4(a, b));
-    sums += a + b;
+  Extent all;
+  constexpr std::size_t size = neighbourhood * sizeof(float);
+  for (; bytes.size() >= size; bytes = bytes.subspan(size)) {
+    Float4 lows = load4(bytes.data()), highs = lows, sums = lows;
+    for (std::size_t i = sizeof(Float4); i < size; i += sizeof(Float4)) {
+      const Float4 four = load4(&bytes[i]);
+      lows = min4(lows, four);
+      highs = max4(highs, four);
+      sums += four;
+    }
+    all.add({min_of(lows), max_of(highs), sum_of(sums), neighbourhood});
   }
-  float low = min_of(lows), high = max_of(highs), sum = sum_of(sums);
-  for (; i < count; ++i) {
-    low = std::min(low, sample(i));
-    high = std::max(high, sample(i));
-    sum += sample(i);
+  Extent rest;
+  for (; bytes.size() >= sizeof(float); bytes = bytes.subspan(sizeof(float))) {
+    float sample;
+    std::memcpy(&sample, bytes.data(), sizeof sample);
+    rest = {std::min(rest.low, sample), std::max(rest.high, sample), rest.sum + sample, rest.count + 1};
   }
-  const float mean = sum / static_cast<float>(count);
-  return 20 * std::log10(std::fmax(std::abs(low - mean), high - mean) + FLT_EPSILON);
+  all.add(rest);
+  const float mean = all.sum / all.count;
+  return 20 * std::log10(std::fmax(std::abs(all.low - mean), all.high - mean) + FLT_EPSILON);
 }
 
 class Level {

@@ -24,10 +24,7 @@ void SPLCorrFilter::apply(std::span<const float> input, std::span<float> output)
     const std::size_t count = std::min(longest_run, input.size() - start);
     const std::span run(fir_history_.data() + fir_taps_.size(), count);
     std::ranges::copy(input.subspan(start, count), run.begin());
-    for (std::size_t first = 0; first < count; first += outputs_at_once) {
-      const auto few = run.subspan(first, std::min(outputs_at_once, count - first));
-      if (!is_sound(few)) std::ranges::fill(few, 0);
-    }
+    silence_damage(run);
     apply_iir(run, output.subspan(start, count));
     add_fir(output.subspan(start, count));
   }

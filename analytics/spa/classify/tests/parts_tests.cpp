@@ -30,6 +30,17 @@ TEST(Windows, AreTheNewestSamplesAndComeOnce) {
   EXPECT_THAT(windows->take(), ElementsAre(28, 29, 30, 31));
 }
 
+TEST(Windows, ADamagedSampleSilencesOnlyItsNeighbours) {
+  const auto windows = Windows::create(1024);
+  std::vector<float> samples(1024, 1);
+  samples[500] = NAN;
+  windows->append(samples.data(), samples.size());
+  ASSERT_TRUE(windows->hand_over());
+  const auto window = windows->take();
+  EXPECT_EQ(std::ranges::count(window, 0), 32);
+  EXPECT_EQ(std::ranges::count(window, 1), 1024 - 32);
+}
+
 TEST(Coughs, MakeAFitWhenEnoughComeInTime) {
   const struct {
     int coughs;
