@@ -126,20 +126,26 @@ class Sound(ElementTest):
     def test_a_handler_does_not_hold_a_change_of_device_up(self):
         self.check('changed_device')
 
-    def test_name_is_registered_again_where_that_failed(self):
+    def test_name_is_registered_again(self):
+        """Where that failed, and when the routing service has restarted."""
         self.fault('Register', error='Not yet.')
         application = """if 1:
             from gstreamer_player import Gst
             sink = Gst.parse_launch('ivroaudiosink source-id=early')
-            input()
-            # The first registration may still be failing.
-            print(any(sink.set_state(Gst.State.READY) == Gst.StateChangeReturn.SUCCESS for _ in range(2)))
-            sink.set_state(Gst.State.NULL)"""
+            for sound in range(2):
+                input()
+                # The first registration may still be failing.
+                print(any(sink.set_state(Gst.State.READY) == Gst.StateChangeReturn.SUCCESS for _ in range(2)), flush=True)
+                sink.set_state(Gst.State.NULL)"""
         with subprocess.Popen(self.site.entered('env', '-C', '/run/source/tests', '/usr/bin/python3', '-B', '-c', application),
                               stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as early:
             eventually(lambda: self.site.calls('Register'))
             self.fault('Register')
-            self.assertEqual(early.communicate('\n')[0], 'True\n')
+            for _ in range(2):
+                print(file=early.stdin, flush=True)
+                self.assertEqual(early.stdout.readline(), 'True\n')
+                eventually(lambda: 'early' in self.site.service('mix_desk', 'subdevices'))
+                self.site.service('mix_desk', 'restart')
 
     def test_answer_counts_for_its_own_name_only(self):
         self.fault('Register', delay=0.5)

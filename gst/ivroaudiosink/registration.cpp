@@ -25,8 +25,11 @@ void Registration::set_name(std::optional<std::string> name) {
 
 std::optional<std::string> Registration::wait_for_device(std::chrono::seconds time) {
   std::unique_lock lock(mutex_);
-  if (name_ && !device_ && jobs_ == 0) push({*name_, true});
-  if (name_) answered_.wait_for(lock, time, [&] { return device_.has_value(); });
+  if (name_ && jobs_ == 0) push({*name_, true});
+  if (device_)
+    answered_.wait_for(lock, std::chrono::milliseconds(500), [&] { return jobs_ == 0; });
+  else if (name_)
+    answered_.wait_for(lock, time, [&] { return device_.has_value(); });
   return device_;
 }
 
@@ -48,8 +51,7 @@ void Registration::work(void* given) {
   std::optional<std::string> device = call(*job);
   const std::lock_guard lock(mutex_);
   --jobs_;
-  if (!device || name_ != job->name) return;  // the answer counts for the name that it was asked for
-  device_ = std::move(device);
+  if (device && name_ == job->name) device_ = std::move(device);  // it counts for the name that it was asked for
   answered_.notify_all();
 }
 

@@ -20,7 +20,8 @@ class Registration {
   std::optional<std::string> name();
   // Another name forgets the device, and is registered.
   void set_name(std::optional<std::string> name);
-  // None without a name, or when no answer has come in time. What failed before is tried once more.
+  // None without a name, or when no answer has come in time. Registers once more: that may have failed, and a service
+  // that has restarted knows no name, and may give another device. Where it says nothing, the known one soon serves.
   std::optional<std::string> wait_for_device(std::chrono::seconds time);
 
   // Gives up a registration that is under way, and waits for the unregistration, if one is wanted.
