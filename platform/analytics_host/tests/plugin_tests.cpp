@@ -77,6 +77,15 @@ TEST(Level, TriggersOnAnyChannelsPeakAroundItsMean) {
   EXPECT_FALSE(triggers(R"({"AlarmLevel": -140})", {}));
   EXPECT_TRUE(triggers(R"({"AlarmLevel": 0})", {0, 0, 0, 0, 0, 0, 0, 1, -1}));
   EXPECT_EQ(updates, 4);
+  for (const float damaged : {-3e38f, INFINITY, NAN}) {
+    for (const int place : {0, 63, 98}) {
+      std::vector<float> samples(99, 0.5f);
+      samples[place] = damaged;
+      EXPECT_FALSE(triggers(R"({"AlarmLevel": -130})", samples)) << damaged << " at " << place;
+      samples[70] = 0.6f;
+      EXPECT_TRUE(triggers(R"({"AlarmLevel": -21})", samples)) << damaged << " at " << place;
+    }
+  }
 
   float quiet[2]{}, loud[]{1, -1};
   spa_chunk chunk{.size = sizeof loud};
