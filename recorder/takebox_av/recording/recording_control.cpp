@@ -155,6 +155,13 @@ bool RecordingControl::record(AVPacket& packet) {
   if (separate) packet.stream_index = 0;
 
   if (!writer.has_recording() && !create_recording(writer, packet)) return false;
+  // Players place segments by the date that a recording began with: only the next one can have the right date. One that
+  // ends by itself isn't cut short.
+  if (stop().phase() == Phase::Running && writer.is_misdated(packet)) {
+    log_info("The clock was set, stopping recording {}", parameters_->recording_id);
+    stop().streams_ended();
+    return false;
+  }
   if (stream == 0 && writer.has_segment() && !end_segments_before(packet)) return false;
   if (!writer.has_segment() && !writer.start_new_segment(packet)) return false;
   if (stream == 0) stop().count_down(packet.duration);

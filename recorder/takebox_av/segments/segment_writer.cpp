@@ -66,6 +66,11 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
   return segment_ != nullptr;
 }
 
+bool SegmentWriter::is_misdated(const AVPacket& next) const {
+  constexpr std::int64_t most = 5'000'000;
+  return next.pos > 0 && std::abs(next.pos - (start_time_ + next.dts - begin_)) > most;
+}
+
 SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {
   return check_segment_end(parameters_, next.dts - begin_, segment_ ? segment_->bytes() : 0);
 }

@@ -9,8 +9,10 @@
 
 #include "base/file_descriptor.h"
 #include "base/tests/support.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
 #include "recorder/takebox_av/common/time_texts.h"
 #include "recorder/takebox_av/encryption/encryption_data.h"
+#include "recorder/takebox_av/recording/recording_control.h"
 #include "recorder/takebox_av/segments/segment_writer.h"
 #include "recorder/takebox_av/takebox_av.h"
 #include "recorder/takebox_av/tests/support.h"
@@ -113,6 +115,33 @@ TEST_F(Writer, ATimeThatIsNoLaterThanTheLastEndsNothing) {
       EXPECT_TRUE(writer->write_frame(*sound, {1, second})) << container << " " << time;
     }
     EXPECT_TRUE(writer->end_current_segment(true)) << container;
+  }
+}
+
+TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
+  wait_for_startup = [](auto...) -> gboolean { return true; };
+  ready_for_shutdown = [](auto...) -> gboolean { return true; };
+  set_recording_stop_time = [](auto...) -> gboolean { return true; };
+  set_stop_callback = [](auto...) {};
+  remove_stop_callback = [](auto...) {};
+  MemoryControl memory({}, 1 << 30, {});
+  parameters.recording_id = "";
+  parameters.mem_ctrl = &memory;
+  parameters.output = this;
+  parameters.audio_settings = audio.get();
+  parameters.stream_count = 1;
+  for (const auto& [ends_by_itself, last] : {std::pair(false, 1002), {true, 1003}}) {
+    PacketBuffer buffer(0, 1 << 30, 1, false, nullptr);
+    for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, 9002}}) {
+      buffer.push(packet_of({.time = time * second, .wall_clock = clock * second}), 0);
+    }
+    buffer.push(nullptr, 0);
+    parameters.packet_buffer = &buffer;
+    parameters.stop_requested = ends_by_itself;
+    parameters.stop_mode = STOP_MODE_POST_DURATION;
+    parameters.stop_delay_us = 10 * second;
+    RecordingControl().run(parameters);
+    EXPECT_EQ(ends.back(), last * second);
   }
 }
 
