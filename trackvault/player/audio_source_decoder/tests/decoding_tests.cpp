@@ -193,6 +193,16 @@ TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
               testing::ElementsAre(Tags{"First song", {}, {}}, Tags{"Second song", "Band", {}}));
 }
 
+// The first ends with an empty packet.
+TEST(Decoding, OpusSongsFollowEachOther) {
+  const DecoderError failure{FetchEncodedAudio, "connection reset"};
+  for (const auto& end : {std::optional<DecoderError>(), std::optional(failure)}) {
+    const Played played = play(content("two_songs_opus.ogg"), end);
+    EXPECT_EQ(played.error, end);
+    EXPECT_GT(played.frames.size(), 90'000u);
+  }
+}
+
 TEST(Decoding, WhatIsNoSoundFileIsAnError) {
   EXPECT_EQ(play(std::string(100'000, ' ')).error, (DecoderError{Unsupported, "no suitable format reader found"}));
   EXPECT_EQ(play("").error, (DecoderError{Unsupported, "no suitable format reader found"}));
