@@ -61,6 +61,17 @@ void describe_flac(AVCodecParameters& track) {
   if (track.ch_layout.nb_channels != channels) library().av_channel_layout_default(&track.ch_layout, channels);
 }
 
+// By how much the song's header wants Opus louder, in 1/256 dB.
+std::int16_t opus_gain(const AVCodecParameters& track) {
+  constexpr std::size_t place = 16;
+  const std::string_view header(reinterpret_cast<const char*>(track.extradata), track.extradata_size);
+  std::int16_t gain = 0;
+  if (header.starts_with("OpusHead") && header.size() >= place + sizeof gain) {
+    std::memcpy(&gain, &header[place], sizeof gain);
+  }
+  return gain;
+}
+
 AVStream* default_track(const AVFormatContext& format) {
   AVStream* first = nullptr;
   for (AVStream* stream : std::span(format.streams, format.nb_streams)) {
@@ -209,6 +220,7 @@ std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
     library().av_packet_unref(packet->av);
   }
   source_->sound_came();
+  packet->opus_gain = opus_gain(track());
   if (packet->av->duration > 0) {
     const TimeBase base = time_base();
     const auto ticks =

@@ -26,6 +26,7 @@ OpusDecoder::~OpusDecoder() { opus_decoder_destroy(state_); }
 
 std::expected<void, DecoderError> OpusDecoder::send(const Packet* packet) {
   if (!packet) return {};
+  opus_decoder_ctl(state_, OPUS_SET_GAIN(packet->opus_gain));
   const auto bytes = packet->bytes();
   // Without data libopus conceals a lost packet.
   const auto* data = bytes.empty() ? nullptr : reinterpret_cast<const unsigned char*>(bytes.data());

@@ -22,7 +22,8 @@ class Packet {
   std::span<const std::byte> bytes() const;
 
   AVPacket* const av;
-  std::uint32_t ticks = 0;  // the duration that the container states, in ticks of its track; 0: none stated
+  std::uint32_t ticks = 0;     // the duration that the container states, in ticks of its track; 0: none stated
+  std::int16_t opus_gain = 0;  // of its song, in 1/256 dB; the codec has to apply it
 };
 
 struct TimeBase {  // seconds a tick

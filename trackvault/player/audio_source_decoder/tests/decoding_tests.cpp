@@ -193,13 +193,17 @@ TEST(Decoding, ASongAfterTheOtherInOneStreamBringsItsOwnFormAndTags) {
               testing::ElementsAre(Tags{"First song", {}, {}}, Tags{"Second song", "Band", {}}));
 }
 
-// The first ends with an empty packet.
-TEST(Decoding, OpusSongsFollowEachOther) {
+// The first ends with an empty packet; the second's header lowers it by 12 dB.
+TEST(Decoding, OpusSongsFollowEachOtherEachAsLoudAsItsHeaderSays) {
   const DecoderError failure{FetchEncodedAudio, "connection reset"};
   for (const auto& end : {std::optional<DecoderError>(), std::optional(failure)}) {
     const Played played = play(content("two_songs_opus.ogg"), end);
     EXPECT_EQ(played.error, end);
-    EXPECT_GT(played.frames.size(), 90'000u);
+    ASSERT_GT(played.frames.size(), 90'000u);
+    const auto peak = [&](std::size_t begin) {
+      return std::ranges::max(std::span(played.frames).subspan(begin, 24'000), {}, &StereoFrame::left).left;
+    };
+    EXPECT_NEAR(peak(12'000), 4 * peak(60'000), 400);
   }
 }
 
