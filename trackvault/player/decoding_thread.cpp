@@ -6,6 +6,7 @@
 
 #include "audio_common/logging.h"
 #include "trackvault/player/audio_source_decoder/packet.h"
+#include "trackvault/player/station_waits.h"
 
 namespace trackvault::player {
 
@@ -18,11 +19,10 @@ namespace {
 
 constexpr milliseconds speed_test_tick{100};
 constexpr int most_packets_without_duration = 99;  // in a tick
-constexpr std::chrono::seconds stream_prefetch{3};
 
 // Fails as the stream does. False: the item was stopped.
 template <class Blocks>
-std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, const SpeedTest& test, Blocks& blocks) {
+std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, Blocks& blocks) {
   struct Kept {
     std::unique_ptr<Packet> packet;
     microseconds duration;
@@ -30,7 +30,7 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
   std::deque<Kept> window;  // the last seconds of the stream: what will be played first
   microseconds window_duration{}, received{};
   const auto start = std::chrono::steady_clock::now();
-  for (milliseconds elapsed = speed_test_tick; received < test.target; elapsed += speed_test_tick) {
+  for (milliseconds elapsed = speed_test_tick; received < station_waits::speed_test; elapsed += speed_test_tick) {
     int without_duration = 0;
     while (received < elapsed) {
       auto packet = decoder.take_packet();
@@ -45,7 +45,7 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
       received += *duration;
       window_duration += *duration;
       window.push_back({std::move(*packet), *duration});
-      while (window_duration > test.prefetch) {
+      while (window_duration > station_waits::prefetch) {
         window_duration -= window.front().duration;
         window.pop_front();
       }
@@ -54,7 +54,7 @@ std::expected<bool, DecoderError> pass_speed_test(AudioSourceDecoder& decoder, c
   }
   for (Kept& kept : window) decoder.queued_packets().push_back(std::move(kept.packet));
   audio_common::log::info("tk_player::pipeline", "Speed test passed {}s! Transitioning to playback.",
-                          std::chrono::duration_cast<std::chrono::seconds>(test.target).count());
+                          station_waits::speed_test.count());
   return true;
 }
 
@@ -72,17 +72,16 @@ std::unique_ptr<DecodingThread> DecodingThread::for_file(const audio_common::asi
 
 std::unique_ptr<DecodingThread> DecodingThread::for_stream(const audio_common::asio::any_io_executor& executor,
                                                            std::shared_ptr<LiveInput> input,
-                                                           std::unique_ptr<MediaSource> source,
-                                                           std::optional<SpeedTest> speed_test,
+                                                           std::unique_ptr<MediaSource> source, bool speed_test,
                                                            AudioSourceDecoder::MetadataCallback callback) {
   std::unique_ptr<DecodingThread> item(new DecodingThread(executor, input));
   // std::function wants what can be copied.
   auto shared_source = std::make_shared<std::unique_ptr<MediaSource>>(std::move(source));
   item->start([=, callback = std::move(callback)](Blocks& blocks) -> Opened {
-    auto decoder = open_and_prefetch_blocking(std::move(*shared_source), stream_prefetch, callback);
+    auto decoder = open_and_prefetch_blocking(std::move(*shared_source), station_waits::prefetch, callback);
     input->reads_wait = false;
     if (!decoder || !speed_test) return decoder;
-    const auto passed = pass_speed_test(*decoder, *speed_test, blocks);
+    const auto passed = pass_speed_test(*decoder, blocks);
     if (!passed) return std::unexpected(passed.error());
     return decoder;
   });

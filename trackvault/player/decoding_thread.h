@@ -21,21 +21,16 @@ inline constexpr std::size_t frames_per_block = 4800;  // 100 ms
 using Block = std::vector<audio_source_decoder::StereoFrame>;
 using DecodedItem = std::expected<Block, audio_source_decoder::DecoderError>;
 
-// Reads a stream for a while, as fast as it arrives, before it is played again after an underrun.
-struct SpeedTest {
-  std::chrono::milliseconds target = std::chrono::seconds(30);
-  std::chrono::milliseconds prefetch = std::chrono::seconds(3);
-};
-
 class DecodingThread {
  public:
   static std::unique_ptr<DecodingThread> for_file(const audio_common::asio::any_io_executor& executor, std::string path,
                                                   audio_source_decoder::AudioSourceDecoder::MetadataCallback callback);
 
-  // The source reads from the input, which is closed when the thread is stopped.
+  // The source reads from the input, which is closed when the thread is stopped. The speed test reads the stream for a
+  // while, as fast as it arrives, before it is played again after an underrun.
   static std::unique_ptr<DecodingThread> for_stream(
       const audio_common::asio::any_io_executor& executor, std::shared_ptr<LiveInput> input,
-      std::unique_ptr<audio_source_decoder::MediaSource> source, std::optional<SpeedTest> speed_test,
+      std::unique_ptr<audio_source_decoder::MediaSource> source, bool speed_test,
       audio_source_decoder::AudioSourceDecoder::MetadataCallback callback);
 
   ~DecodingThread();

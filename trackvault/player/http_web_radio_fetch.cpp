@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "http/retry.h"
 #include "trackvault/player/m3upls.h"
+#include "trackvault/player/station_waits.h"
 
 namespace trackvault::player {
 
@@ -44,12 +45,11 @@ Task<std::expected<std::unique_ptr<http::Download>, std::string>> open_stream(ht
   if (!station) co_return std::unexpected(station.error());
 
   feedback.send_streaming_status(streaming_status::Connecting{});
-  // Where each user may listen once, the server needs a moment to notice that who asked before has left.
-  http::RetryLadder patience(clock, std::chrono::seconds(4));
+  http::RetryLadder patience(clock, station_waits::refused_login);
   for (;;) {
     http::Outbound request = m3upls::stream_request(stream, station->url);
     request.headers.set("Icy-MetaData", "1");
-    request.stall_limit = std::chrono::seconds(30);  // a stream has no end, but a station that hangs must be left
+    request.stall_limit = station_waits::sound;
     auto answer = co_await client.open(std::move(request));
     if (!answer) co_return std::unexpected(answer.error().text);
     const bool may_be_too_early = station->was_asked && refuses_login(**answer);
@@ -61,7 +61,7 @@ Task<std::expected<std::unique_ptr<http::Download>, std::string>> open_stream(ht
 
 Task<StationConnection> connect_to_station(http::Client& client, audio_common::Clock& clock, const Stream& stream,
                                            Feedback& feedback) {
-  http::RetryLadder backoff(clock, std::chrono::seconds(60), http::RetryLadder::AtTheTop::stay);
+  http::RetryLadder backoff(clock, station_waits::failure, http::RetryLadder::AtTheTop::stay);
   for (;;) {
     auto answer = co_await open_stream(client, clock, stream, feedback);
     if (answer) {

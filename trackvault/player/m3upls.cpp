@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "http/message.h"
 #include "json/utf8.h"
+#include "trackvault/player/station_waits.h"
 
 namespace trackvault::player::m3upls {
 
@@ -40,7 +41,7 @@ Kind kind_of_content_type(std::string_view type, Kind otherwise) {
 http::Outbound probe_request(const Stream& stream, std::string url) {
   http::Outbound request = stream_request(stream, std::move(url));
   request.headers.set("User-Agent", "tk_player/0.1.0");
-  request.total_limit = std::chrono::seconds(10);
+  request.total_limit = station_waits::playlist;
   return request;
 }
 
@@ -94,7 +95,7 @@ std::vector<std::string> playlist_entries(std::string_view playlist) {
 http::Outbound stream_request(const Stream& stream, std::string url) {
   http::Outbound request;
   request.url = std::move(url);
-  request.connect_limit = std::chrono::seconds(10);  // a name server that is down takes five of them
+  request.connect_limit = station_waits::connection;
   if (stream.auth) request.credentials = http::Credentials{stream.auth->user.text, stream.auth->pass.text};
   request.proxy = http::NoProxy{};
   if (!stream.proxy) return request;

@@ -3,6 +3,7 @@
 #include "audio_common/logging.h"
 #include "trackvault/player/http_web_radio_fetch.h"
 #include "trackvault/player/icy_metadata_parser.h"
+#include "trackvault/player/station_waits.h"
 
 namespace trackvault::player {
 
@@ -17,7 +18,6 @@ using enum audio_source_decoder::DecoderError::Kind;
 namespace {
 
 constexpr const char* log_target = "tk_player::pipeline";
-constexpr std::chrono::seconds long_wait{60};
 constexpr std::chrono::seconds storage_wait{1};
 constexpr std::chrono::seconds silent_file_wait{1};
 
@@ -91,7 +91,7 @@ Task<> PlaybackTask::play_item(File file) {
 }
 
 Task<> PlaybackTask::play_item(Stream stream) {
-  http::RetryLadder ladder(surroundings_.clock, std::chrono::seconds(64), http::RetryLadder::AtTheTop::stay);
+  http::RetryLadder ladder(surroundings_.clock, station_waits::failure, http::RetryLadder::AtTheTop::stay);
   auto item = std::make_shared<StreamItem>(std::move(stream), ladder);
   for (;;) {
     auto attempt = play_stream(item);
@@ -145,7 +145,7 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_file(std::string path) {
 Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem> item) {
   if (!item->retry) feedback_.send_status(player_status::Pending{});
   playing_is_known_ = false;  // the store was told that it waits or fails
-  if (item->retry == Retry::in_a_minute) co_await surroundings_.clock.sleep(long_wait);
+  if (item->retry == Retry::in_a_minute) co_await surroundings_.clock.sleep(station_waits::unplayable);
   if (item->retry == Retry::on_the_ladder) co_await item->ladder.wait();
 
   StationConnection station =
@@ -161,10 +161,8 @@ Task<PlaybackTask::Attempt> PlaybackTask::play_stream(std::shared_ptr<StreamItem
                                                                       std::move(on_title));
   }
   feedback_.send_streaming_status(streaming_status::Buffering{});
-  const auto speed_test =
-      item->retry == Retry::after_speed_test ? std::optional(surroundings_.speed_test) : std::nullopt;
-  decoder_ = DecodingThread::for_stream(surroundings_.executor, std::move(input), std::move(source), speed_test,
-                                        feedback_.metadata_callback());
+  decoder_ = DecodingThread::for_stream(surroundings_.executor, std::move(input), std::move(source),
+                                        item->retry == Retry::after_speed_test, feedback_.metadata_callback());
   co_return co_await play_decoded(item.get());
 }
 

@@ -25,7 +25,6 @@ struct Surroundings {
   std::shared_ptr<rpc::RpcTransport> link;
   std::shared_ptr<Feedback> feedback;
   alsa_direct_syscalls::PcmConfig pcm_config;
-  SpeedTest speed_test;
 };
 
 class PlaybackTask {

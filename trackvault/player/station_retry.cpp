@@ -1,5 +1,7 @@
 #include "trackvault/player/station_retry.h"
 
+#include "trackvault/player/station_waits.h"
+
 namespace trackvault::player {
 
 Retry retry_after(audio_source_decoder::DecoderError::Kind failure, std::chrono::seconds heard, bool was_ever_heard) {
@@ -12,11 +14,11 @@ Retry retry_after(audio_source_decoder::DecoderError::Kind failure, std::chrono:
   const auto row = [&]() -> Row {
     switch (failure) {
       case FetchEncodedAudio:
-        return {std::chrono::seconds(1), on_the_ladder, on_the_ladder};
+        return {station_waits::heard_enough, on_the_ladder, on_the_ladder};
       case DecodeUnderrun:
-        return {std::chrono::minutes(1), after_speed_test, after_speed_test};
+        return {station_waits::heard_enough_before_underrun, after_speed_test, after_speed_test};
       default:  // it can't be played, or has gone on in another form
-        return {std::chrono::seconds(1), on_the_ladder, in_a_minute};
+        return {station_waits::heard_enough, on_the_ladder, in_a_minute};
     }
   }();
   if (heard >= row.heard_enough) return at_once;

@@ -9,10 +9,10 @@ using namespace tk_shared;
 
 StoreConnection::StoreConnection(const audio_common::asio::any_io_executor& executor, audio_common::Clock& clock,
                                  http::Client& client, const alsa_direct_syscalls::PcmConfig& pcm_config,
-                                 audio_common::Stream stream, const SpeedTest& speed_test)
+                                 audio_common::Stream stream)
     : link_(std::make_shared<rpc::RpcTransport>(executor, std::move(stream))),
       feedback_(std::make_shared<Feedback>(executor, link_)),
-      handle_({executor, clock, client, link_, feedback_, pcm_config, speed_test}),
+      handle_({executor, clock, client, link_, feedback_, pcm_config}),
       tasks_(executor) {}
 
 Task<> StoreConnection::serve(std::string player_id) {

@@ -13,8 +13,7 @@ namespace trackvault::player {
 class StoreConnection {
  public:
   StoreConnection(const audio_common::asio::any_io_executor& executor, audio_common::Clock& clock, http::Client& client,
-                  const alsa_direct_syscalls::PcmConfig& pcm_config, audio_common::Stream stream,
-                  const SpeedTest& speed_test = {});
+                  const alsa_direct_syscalls::PcmConfig& pcm_config, audio_common::Stream stream);
 
   // Names the player, then does what the store asks until the link breaks.
   audio_common::Task<> serve(std::string player_id);
