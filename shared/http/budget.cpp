@@ -62,10 +62,12 @@ Budget::Held::~Held() {
     if (shared_) budget.shared_.erase(holders);
   }
   if (budget.lacks_memory_) budget.room_.notify_all();
+  budget.trim.note_use();
 }
 
 Budget::Budget(const audio_common::asio::any_io_executor& executor, Clock& clock, std::size_t http2_places)
-    : replies_on_pool(executor, most_replies_on_pool),
+    : trim(executor, clock),
+      replies_on_pool(executor, most_replies_on_pool),
       clock_(clock),
       http2_places_(executor, http2_places),
       turns_(executor),

@@ -9,7 +9,7 @@
 #include <map>
 #include <optional>
 
-#include "audio_common/clock.h"
+#include "http/heap.h"
 
 namespace http {
 
@@ -88,6 +88,7 @@ class Budget {
          std::size_t http2_places = most_http2_requests);
 
   const std::list<Client*>& clients() const { return clients_; }
+  HeapTrim trim;
   std::size_t websockets = 0;
   audio_common::Channel<std::monostate> replies_on_pool;  // each takes a place
   bool is_used_up() const { return held_ > most_held; }

@@ -26,7 +26,9 @@ namespace http {
 class Body {
  public:
   explicit Body(Budget::Client* client = nullptr) : client_(client) {}
-  virtual ~Body() = default;
+  virtual ~Body() {
+    if (client_) client_->budget.trim.note_use();
+  }
   // At least one byte, as soon as there is one; 0 at the end. The error is the cause in words.
   virtual Task<std::expected<std::size_t, std::string>> read_some(std::span<char> to) = 0;
   virtual std::optional<std::uint64_t> announced_length() const = 0;

@@ -4,7 +4,6 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <cerrno>
 #include <fcntl.h>
-#include <malloc.h>
 #include <sys/socket.h>
 
 #include "audio_common/logging.h"
@@ -144,10 +143,9 @@ Task<> Server::State::cancel_after(std::chrono::nanoseconds grace) {
 
 Server::Server(asio::any_io_executor executor, std::vector<Route> routes, audio_common::Clock& clock)
     : state_(std::make_unique<State>(std::move(executor), std::move(routes), clock)) {
-  // Bodies and replies may take megabytes for a moment. By default the C library would keep them for the next time, and
-  // have a heap for each thread.
-  ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
-  ::mallopt(M_ARENA_MAX, 1);
+  set_up_heap();
+  state_->listening.spawn(state_->budget.trim.run());
+  note_use();  // by the service's start
   state_->listening.spawn(state_->budget.end_silent_clients());
 }
 
@@ -161,6 +159,8 @@ std::expected<void, std::string> Server::listen(const ListenAddress& address) {
 }
 
 std::string Server::tcp_address() const { return state_->tcp_address; }
+
+void Server::note_use() { state_->budget.trim.note_use(); }
 
 Task<> Server::stop(std::chrono::nanoseconds grace) {
   state_->is_stopping = true;

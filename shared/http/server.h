@@ -35,6 +35,9 @@ class Server {
   std::expected<void, std::string> listen(const ListenAddress& address);
   std::string tcp_address() const;  // the last one bound, with its real port
 
+  // For the service's other work: the memory that it took is given back with that of requests.
+  void note_use();
+
   // Closes the listeners and idle connections, lets running requests end for that long, then cancels them.
   // WebSocket sessions see the end of their connection at once. Not to be awaited under a lock that handlers take.
   Task<> stop(std::chrono::nanoseconds grace = std::chrono::seconds(5));

@@ -1,7 +1,6 @@
 #include "trackvault/start_up/start_up.h"
 
 #include <filesystem>
-#include <malloc.h>
 
 #include "audio_common/bus_call.h"
 #include "audio_common/logging.h"
@@ -183,11 +182,7 @@ Task<> run_until_stopped(StoreOptions options) {
 }  // namespace
 
 void run_store(StoreOptions options) {
-  // The server asks for the same, but the database is read before there is one.
-  // The whole state as text takes megabytes for a moment. By default the C library would keep them for the next time.
-  ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
-  // One heap for all threads: what one has freed serves the others, and a thread's own would grow a page at a time.
-  ::mallopt(M_ARENA_MAX, 1);
+  http::set_up_heap();  // the database is read before there is a server
   log::info(log_target, "Starting trackvault");
   asio::io_context loop(1);
   audio_common::Tasks tasks(loop.get_executor());

@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <sys/resource.h>
 
 #include "audio_common/tests/manual_clock.h"
 #include "base/tests/support.h"
@@ -31,6 +32,11 @@ Task<Reply> size_of_body(Request& request) {
 }
 
 Task<Reply> ten_megabytes(Request&) { co_return json_response(std::string(10'000'000, 'x') + "end"); }
+
+Task<Reply> use_megabytes(Request&) {
+  const std::string much(3'000'000, 'x');
+  co_return json_response(std::to_string(much.size()));
+}
 
 Task<Reply> refuse(Request&) { co_return std::unexpected(Refusal(Rejection::Kind::file_permission)); }
 
@@ -88,6 +94,7 @@ class ServerTest : public testing::Test {
                      {"POST", "refuse", refuse},
                      {"POST", "size", size_of_body},
                      {"GET", "large", ten_megabytes},
+                     {"GET", "megabytes", use_megabytes},
                      {"GET", "slow/{}", [this](Request& request) { return wait_seconds(request); }},
                      {"GET HEAD", "**", [this](Request& r) { return static_file(r, directory_ / "root"); }},
                  },
@@ -243,6 +250,30 @@ TEST_F(ServerTest, ACrowdWaitsAtTheDoorForTheSilentOnesToEnd) {
     EXPECT_TRUE(said.ends_with("file perimission error")) << said;
   };
   loop_.run(exchange());
+}
+
+// Getting its pages anew takes a request longer than all the rest.
+TEST_F(ServerTest, MemoryServesTheNextRequestAndThenGoesBack) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "a sanitizer has its own heap";
+#endif
+  const auto new_pages = [&] {
+    rusage before, after;
+    ::getrusage(RUSAGE_SELF, &before);
+    EXPECT_TRUE(talk("GET /megabytes HTTP/1.0\r\n\r\n").ends_with("3000000"));
+    ::getrusage(RUSAGE_SELF, &after);
+    return after.ru_minflt - before.ru_minflt;
+  };
+  const auto pass_three_seconds = [&] {
+    loop_.run(turns());
+    clock_.advance(3s);
+    loop_.run(turns());
+  };
+  pass_three_seconds();                                       // after the start
+  for (int request = 0; request < 5; ++request) new_pages();  // until the pieces have found their places
+  EXPECT_LT(new_pages(), 100);
+  pass_three_seconds();
+  EXPECT_GT(new_pages(), 700);
 }
 
 // Each stays below its own bounds; together they would take the device's memory.
