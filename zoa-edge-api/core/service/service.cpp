@@ -26,22 +26,11 @@ std::vector<ResourceChange> additions(std::vector<StateEntry> entries) {
   return changes;
 }
 
-std::vector<http::Route> noting_use(std::vector<http::Route> routes, IdleTrim& trim) {
-  for (http::Route& route : routes) {
-    route.handler = [&trim, handler = std::move(route.handler)](http::Request& request) {
-      trim.note_use();
-      return handler(request);
-    };
-  }
-  return routes;
-}
-
 }  // namespace
 
 Service::Service(asio::any_io_executor executor, Ground ground)
     : executor_(executor),
       ground_(std::move(ground)),
-      trim_(executor, ground_.clock),
       leader_(executor),
       websocket_([this] { return first_message(); }),
       events_(executor, ground_.site_id, ground_.link, ground_.db, ground_.clock,
@@ -57,7 +46,7 @@ Service::Service(asio::any_io_executor executor, Ground ground)
                    .caught_up = [this] { caught_up(); }}),
       mqtt_router_(executor, ground_.link),
       outgoing_(executor, outgoing_queue_bound),
-      server_(executor, noting_use(routes(router_, websocket_), trim_), ground_.clock),
+      server_(executor, routes(router_, websocket_), ground_.clock),
       tasks_(executor),
       publishing_(executor) {}
 
@@ -67,7 +56,6 @@ Task<std::expected<void, std::string>> Service::start(base::FileDescriptor liste
   co_await read_trackvault_db(mqtt_router_, store_folder);
 
   publishing_.spawn(events_.run());
-  tasks_.spawn(trim_.run());
   tasks_.spawn(status_.run());
   tasks_.spawn(dispatcher_.run());
   tasks_.spawn(watch_trackvault_db(mqtt_router_, store_folder, ground_.clock));
@@ -107,17 +95,17 @@ void Service::link_changed(bool connected) {
   if (!connected) return;
   mqtt_router_.on_connected();
   status_.link_connected();
-  trim_.note_use();
+  server_.note_use();
 }
 
 void Service::site_changed(std::string_view collection) {
   status_.site_changed(collection);
-  trim_.note_use();
+  server_.note_use();
 }
 
 void Service::look_again() {
   status_.look_again();
-  trim_.note_use();
+  server_.note_use();
 }
 
 void Service::turn_ended() {

@@ -8,7 +8,6 @@
 #include "zoa-edge-api/core/mqtt/mqtt_router.h"
 #include "zoa-edge-api/core/mqtt/outgoing_queue.h"
 #include "zoa-edge-api/core/mqtt/site_dispatcher.h"
-#include "zoa-edge-api/core/service/idle_trim.h"
 #include "zoa-edge-api/core/service/status_reporter.h"
 #include "zoa-edge-api/core/websocket/websocket_hub.h"
 
@@ -47,7 +46,6 @@ class Service {
 
   audio_common::asio::any_io_executor executor_;
   Ground ground_;
-  IdleTrim trim_;
   LeaderClient leader_;
   WebsocketHub websocket_;
   bool was_told_amid_a_turn_ = false;  // a listener, of what may yet be undone
