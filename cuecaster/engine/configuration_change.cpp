@@ -1,7 +1,6 @@
 #include "cuecaster/engine/configuration_change.h"
 
 #include <algorithm>
-#include <malloc.h>
 
 #include "audio_common/local_time.h"
 #include "audio_common/logging.h"
@@ -157,8 +156,6 @@ Task<std::expected<void, ApiError>> apply_configuration(CuecasterContext& contex
   }
   tell_clients(context, change.pointer);
   context.ipc.set_active_source_index(context.executor.active_source_index());
-  // A change passes through several copies of the configuration; then the service is idle for weeks.
-  ::malloc_trim(0);
   co_return std::expected<void, ApiError>();
 }
 
