@@ -3,6 +3,7 @@
 import concurrent.futures
 import contextlib
 import itertools
+import json
 import time
 
 import websockets
@@ -130,6 +131,23 @@ class Rollback(PagingTest):
         self.leader.fault(how='refuse', nth=2)
         self.expect(500, 'PUT', path, source('externalRtp', name='Newest'))
         self.assertEqual(self.picture(), before)
+
+    def test_a_replacement_leaves_no_trace_although_the_leader_carries_it_out_after_its_time(self):
+        for late in 1, 2:
+            with self.subTest(late=late), concurrent.futures.ThreadPoolExecutor() as pool:
+                request = self.prepare('replace a stream by a stream')
+                before = self.picture()
+                self.leader.requests()
+                self.leader.fault(how='refuse', nth=late, path='/v3.0', status=504)
+                self.leader.fault(how='hold_before', nth=late + 1, path='/v3.0')
+                reply = pool.submit(self.api, *request)
+                eventually(self.leader.held)
+                batches = [each['body'] for each in self.leader.requests() if each['path'] == '/v3.0']
+                self.leader.batch(changes=json.loads(batches[late - 1]))
+                self.leader.release()
+                self.assertEqual(reply.result().status, 408)
+                self.settle()
+                self.assertEqual(self.picture(), before)
 
     def test_a_step_that_fails_twice_is_reported_and_the_others_still_run(self):
         request = self.prepare('make a line-in')

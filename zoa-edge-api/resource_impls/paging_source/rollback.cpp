@@ -91,8 +91,18 @@ Result<SoundSettings> former_sound(const DbReader& db, const auto& values) {
   return resolve_sound_and_latency_update(db, {values.sound_profile, values.latency});
 }
 
+// The leader may carry out a batch although its time was up, but it takes one after another: whatever is still to come
+// of a failed change is in the site when it has answered this one.
+Task<Result<AudioSite>> read_site_behind(RequestContext& context, const Batch& batch) {
+  const auto sent = co_await send_batch(context, batch);
+  if (!sent) co_return passed_on(sent);
+  co_return context.leader.read_audio_site_data();
+}
+
 Task<Result<>> replay(RequestContext& context, const undo::CreateExternalPagingSource& step) {
-  const auto site = context.leader.read_audio_site_data();
+  const Batch nothing;
+  auto site = context.leader.read_audio_site_data();
+  if (site && site->zone(step.zone_id)) site = co_await read_site_behind(context, nothing);
   if (!site) co_return passed_on(site);
   if (site->zone(step.zone_id)) co_return Result<>();
   ExternalSourceRollbackData source = step.external_rtp_source;
@@ -107,7 +117,9 @@ Task<Result<>> replay(RequestContext& context, const undo::CreateExternalPagingS
 }
 
 Task<Result<>> replay(RequestContext& context, const undo::CreateAudioSitePagingSource& step) {
-  const auto site = co_await read_site_showing(context, step.device_id, step.source_type);
+  const Batch nothing;
+  auto site = co_await read_site_showing(context, step.device_id, step.source_type);
+  if (site && site->zone(step.zone_id)) site = co_await read_site_behind(context, nothing);
   if (!site) co_return passed_on(site);
   if (site->zone(step.zone_id)) co_return Result<>();
   const auto sound = former_sound(context.db, step);
@@ -119,16 +131,15 @@ Task<Result<>> replay(RequestContext& context, const undo::CreateAudioSitePaging
 }
 
 Task<Result<>> replay(RequestContext& context, const undo::RemoveAudioSitePagingSource& step) {
-  const auto site = context.leader.read_audio_site_data();
+  auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
-  if (site->zone(step.zone_id)) {
-    const auto removal = remove_audio_site_paging_source(*site, step.zone_id, step.device_id, step.source_type);
-    const auto sent = co_await send_batch(context, removal);
-    if (!sent) co_return sent;
-  }
   Batch priorities;
   build_selection_prio_ops(priorities, moves_undone(step.audio_site_priority_patch, *site));
-  co_return co_await send_batch(context, priorities);
+  site = co_await read_site_behind(context, priorities);
+  if (!site) co_return passed_on(site);
+  if (!site->zone(step.zone_id)) co_return Result<>();
+  const Batch removal = remove_audio_site_paging_source(*site, step.zone_id, step.device_id, step.source_type);
+  co_return co_await send_batch(context, removal);
 }
 
 // Sends nothing where nothing would change: a change of the defaults has one of these for every source, and with a
