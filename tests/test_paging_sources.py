@@ -429,6 +429,15 @@ class Others(Sources):
             self.settle()  # with the removal of something else
             self.assertEqual((self.lists()[0], list(self.rows())), (status, [id]))
 
+        # Nor does it go with another that plays its selection by now.
+        other = self.create('externalRtp')['id']
+        theirs = f'/destinationConfigs/{self.in_site(other)[0]["destinationConfig"]["id"]}/sourceSelections'
+        self.leader.batch(changes=[add(theirs, [reference(selection['id'])]), add(entries, [])])
+        self.settle()
+        self.expect(200, 'DELETE', f'pagingSources/{other}')
+        self.settle()
+        self.assertEqual(list(self.rows()), [id])
+
     def test_two_sources_may_share_what_they_play(self):
         line_in, zone, selection = f'{A} HardwareAudioInput0', str(uuid.uuid4()), str(uuid.uuid4())
         ours = self.create('lineIn', A, 4500, 'Ours')

@@ -140,6 +140,10 @@ Task<Result<Row>> remove_paging_source(Change& change, Uuid id, bool is_replaced
     context.after_commit([&context, row = *row] { return remove_remains(context, row); });
   }
   drop_row(change, *row);
+  // Its selection's removal is ours, and takes no source that others have parted from it.
+  if (const SourceSelection* const played = walk_zone(*site, row->zone_id).selection) {
+    std::erase_if(change.followed.selections, [&](const auto& last) { return last.second == played->id; });
+  }
   if (checkpoint && has_device) {
     const auto removed = co_await remove_certificates(context, *row);
     if (!removed) co_return passed_on(removed);
