@@ -260,6 +260,39 @@ class Others(Sources):
         self.leader.batch(changes=[remove(f'/zones/{zone}')])
         self.assertEqual(self.instances(), [])
 
+    def test_a_zone_of_ours_without_a_row_is_adopted(self):
+        def shown():
+            return [(one['type'], one['niceName'], one['prio'], one['options']) for one in self.instances()]
+
+        untouched = self.site_picture()
+        self.leader.fault(how='timeout', path='/v3.0')
+        self.leader.fault(how='refuse', path='/v3.0', count=2)
+        self.expect(500, 'POST', 'pagingSources', source('lineIn', A, 10, 'Gate'))
+        left, = shown()
+        self.assertEqual(left[:3], ('lineIn', 'Gate', 10))
+
+        self.create('externalRtp', prio=20)
+        before = shown()
+        self.site.stop_unit(UNIT)
+        for file in self.folder.glob('db.sqlite*'):
+            file.unlink()
+        self.site.start_unit(UNIT)
+        eventually(lambda: shown() == before)
+        for id in self.rows():
+            self.expect(200, 'DELETE', f'pagingSources/{id}')
+        self.assertEqual(self.site_picture(), untouched)
+
+    def test_a_source_that_plays_another_record_of_its_input_can_be_replaced(self):
+        broken, id = (self.create('lineIn', device)['id'] for device in (B, A))  # one that the site must be read anew for
+        _, selection, played = self.in_site(id)
+        self.leader.batch(changes=[
+            add(f'/destinationConfigs/{self.in_site(broken)[0]["destinationConfig"]["id"]}/sourceSelections', []),
+            add(f'/sources/{id_of("double")}', played),
+            add(f'/sourceSelections/{selection["id"]}/source', link('double'))])
+        self.expect(200, 'PUT', f'pagingSources/{id}', source('lineIn', A))
+        self.settle()
+        self.assertEqual(self.rows().keys(), {broken, id})
+
     def test_sources_go_with_their_zones_and_selections_also_while_the_service_is_away(self):
         for away in False, True:
             ids = [self.create('externalRtp', prio=prio)['id'] for prio in range(4)]

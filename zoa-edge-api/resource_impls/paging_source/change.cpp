@@ -34,11 +34,17 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
     change.rows.update(row);
   }
   for (const Zone* zone : paging_source_zones(site)) {
-    if (zone->has(ZoneTag::InternalCreated) || change.rows.of_zone(zone->id)) continue;
+    if (change.rows.of_zone(zone->id)) continue;
     const ZoneChain chain = walk_zone(site, zone->id);
-    if (!chain.source || !chain.type()) continue;
-    change.rows.insert({{.device_id = chain.source->device.id, .zone_id = zone->id, .source_type = *chain.type()},
-                        audio_common::random_uuid()});
+    const bool is_stream_of_others = chain.external_source && !zone->has(ZoneTag::InternalCreated);
+    if (!chain.type() || is_stream_of_others) continue;
+    if (change.rows.has_given_up(zone->id)) {  // it is being replaced, and goes after the commit
+      all_play = false;
+      continue;
+    }
+    Row row{{.zone_id = zone->id, .source_type = *chain.type()}, audio_common::random_uuid()};
+    if (chain.source) row.device_id = chain.source->device.id;
+    change.rows.insert(std::move(row));
   }
   if (!all_play) return;
   change.context.after_commit([&followed = change.followed.stamp, stamp = site.stamp]() -> Task<> {

@@ -36,8 +36,8 @@ struct Change {
   FollowedSite& followed;
 };
 
-// Makes every row say what its zone plays now, and one for each paging zone of others that has none. A row whose zone
-// is gone goes too.
+// Makes every row say what its zone plays now, and one for each paging zone that has none: others have made it, or it
+// is left of a change of ours that could not be undone. A row whose zone is gone goes too.
 void follow_paging_zones(Change& change, const AudioSite& site);
 
 // How a flow begins, and goes on after it has waited: others may have changed the site, and the notifications of that

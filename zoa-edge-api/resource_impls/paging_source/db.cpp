@@ -54,6 +54,8 @@ std::optional<Row> PendingRows::of_zone(const Uuid& zone) const {
   return found == rows_.end() ? std::nullopt : std::optional(*found);
 }
 
+bool PendingRows::has_given_up(const Uuid& zone) const { return std::ranges::find(given_up_, zone) != given_up_.end(); }
+
 void PendingRows::insert(Row row) {
   writes_.insert_paging_source(row.id, blob_of(row));
   rows_.push_back(std::move(row));
@@ -66,7 +68,10 @@ void PendingRows::update(const Row& row) {
 
 void PendingRows::remove(Uuid id) {
   writes_.delete_paging_source(id);
-  std::erase_if(rows_, [&](const Row& row) { return row.id == id; });
+  const auto removed = std::ranges::find(rows_, id, &Row::id);
+  if (removed == rows_.end()) return;
+  given_up_.push_back(removed->zone_id);
+  rows_.erase(removed);
 }
 
 Result<PagingSourceCollectionData> get_collection_defaults(const DbReader& db) {

@@ -28,6 +28,7 @@ class PendingRows {
   const Rows& all() const { return rows_; }
   Result<Row> get(const Uuid& id) const;
   std::optional<Row> of_zone(const Uuid& zone) const;
+  bool has_given_up(const Uuid& zone) const;  // whether this change has removed the zone's row
 
   void insert(Row row);
   void update(const Row& row);
@@ -35,6 +36,7 @@ class PendingRows {
 
  private:
   Rows rows_;
+  std::vector<Uuid> given_up_;
   DbWriteList& writes_;
 };
 
