@@ -1,6 +1,7 @@
 // What the clients of one server may take together. A device has a gigabyte or less for everything, and each bound
-// alone says nothing about their product: so all of them stand here, with what they cost at worst. Together they keep a
-// service from growing by 200 MB, whatever its clients send, ask or leave unread.
+// alone says nothing about their product: so all that services have in common stand here, with what they cost at worst.
+// Together they keep a service from growing by 200 MB, whatever its clients send, ask or leave unread. A service that
+// knows its bodies may take less, and what one connection may do within HTTP/2 stands in http2_session.cpp.
 //
 // Owned by the server, outlives its connections; loop thread.
 #pragma once
@@ -21,10 +22,12 @@ inline constexpr std::size_t head_limit = std::size_t{32} << 10;
 inline constexpr std::ptrdiff_t most_fields = 200;
 inline constexpr std::size_t piece_size = std::size_t{64} << 10;
 
-// WebSockets stay for days, and must leave room for others. Each may have a queue of small messages: 13 MB.
+// WebSockets stay for days, and must leave room for others. Each may have a queue of small messages: 13 MB. Those of
+// a client with so many unread texts wait.
 inline constexpr std::size_t most_websockets = 100;
 inline constexpr std::size_t most_waiting_messages = 32;
 inline constexpr std::size_t small_message = std::size_t{4} << 10;
+inline constexpr std::size_t most_unread_texts = 100;
 
 // Of those over HTTP/2 so many are answered at a time, each with a piece at either end: 26 MB. systemd lets a service
 // open 1024 files: each connection may need two and each of these requests one, and the service must still be able to

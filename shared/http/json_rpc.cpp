@@ -10,7 +10,6 @@ namespace asio = audio_common::asio;
 using namespace std::chrono_literals;
 
 constexpr std::string_view log_target = "audio_common::websocket_json_rpc";
-constexpr std::size_t most_unread_texts = 100;  // before the next request is taken up
 constexpr auto ping_interval = 10s;
 
 struct JsonRpcMalformedWithId {
