@@ -90,14 +90,8 @@ Task<> Budget::take_http2_place() {
 Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
   auto turn = co_await turns_.lock();
   const base::AtEnd done([this] { lacks_memory_ = false; });
-  const auto is_short = [this] {
-    std::size_t leaving = 0;  // who has been disconnected gives back his at once, and may soon ask for the same again
-    for (const Client* client : clients_)
-      if (client->is_given_up_) leaving += client->held_;
-    return held_ > most_held / 2 + leaving;
-  };
   auto end = clock_.steady() + longest_want;
-  while (is_short()) {
+  while (holds_more_than(most_held / 2)) {
     lacks_memory_ = true;
     crowd_.notify_all();
     co_await clock_.wait_until(end, room_);
@@ -128,24 +122,31 @@ Task<> Budget::end_silent_clients() {
   }
 }
 
+bool Budget::holds_more_than(std::size_t most) const {
+  std::size_t leaving = 0;  // who has been disconnected gives back his at once, and may soon ask for the same again
+  for (const Client* client : clients_)
+    if (client->is_given_up_) leaving += client->held_;
+  return held_ > most + leaving;
+}
+
 // Those first who have let most bytes wait for longest.
 void Budget::end_who_are_behind(std::size_t most) {
+  // When all is used up, who reads fast enough goes too, and who had no time to begin: a change may have many texts.
+  const Clock::Steady::duration least = is_used_up() ? 1ms : 0ms;
   const auto behind = [&](const Client* client) {
     const auto since = client->waiting_since();
-    const bool is_candidate = since && !client->is_given_up_;
-    return is_candidate ? client->held_ * std::chrono::duration<double>(clock_.steady() - *since).count() : 0;
+    if (client->is_given_up_ || !(since || client->drop_texts)) return 0.;
+    const auto silence = since ? std::max(clock_.steady() - *since, least) : least;
+    return client->held_ * std::chrono::duration<double>(silence).count();
   };
-  std::size_t too_much = held_ - std::min(held_, most);
-  for (const Client* client : clients_)
-    if (client->is_given_up_) too_much -= std::min(too_much, client->held_);
-  while (too_much > 0) {
+  while (holds_more_than(most)) {
     const auto furthest = std::ranges::max_element(clients_, {}, behind);
     if (furthest == clients_.end() || behind(*furthest) == 0) return;
     audio_common::log::warn("http::server", "A client is too slow for what it is sent. Closing the connection.");
     Client& client = **furthest;
     client.is_given_up_ = true;
     client.close();
-    too_much -= std::min(too_much, client.held_);
+    if (client.drop_texts) client.drop_texts();
   }
 }
 

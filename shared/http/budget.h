@@ -6,6 +6,7 @@
 // Owned by the server, outlives its connections; loop thread.
 #pragma once
 
+#include <functional>
 #include <list>
 #include <map>
 #include <optional>
@@ -63,6 +64,7 @@ class Budget {
     virtual void finish() = 0;  // ends at once when no request is being answered, else behind its reply
 
     Budget& budget;
+    std::function<void()> drop_texts;  // a WebSocket's, which can't wait for room: gives back their memory at once
 
    private:
     friend Budget;
@@ -74,7 +76,7 @@ class Budget {
   class Held {
    public:
     Held() = default;
-    // Where it is too much for all together, the client that is furthest behind is disconnected.
+    // Where it is too much for all together, the client that is furthest behind is disconnected: maybe this one.
     Held(Client& client, std::size_t size, const std::string* shared = nullptr);
     Held(Held&& other) noexcept { *this = std::move(other); }
     Held& operator=(Held&& other) noexcept;
@@ -105,6 +107,7 @@ class Budget {
   Task<> end_silent_clients();  // runs as long as the server
 
  private:
+  bool holds_more_than(std::size_t most) const;
   void end_who_are_behind(std::size_t most);
 
   Clock& clock_;

@@ -38,7 +38,9 @@ class JsonRpcSession final : public Outgoing {
   using Outgoing::send;
   bool send(Text text) override {
     if (!socket_) return false;
-    texts_.push_back({Budget::Held(socket_->client, text->size(), text.get()), text});
+    Budget::Held held(socket_->client, text->size(), text.get());
+    if (!socket_) return false;  // it was too much
+    texts_.push_back({std::move(held), text});
     work_.notify_one();
     return true;
   }
@@ -134,6 +136,7 @@ Task<> serve_jsonrpc_websocket(WebSocket& socket, JsonRpcService& service, audio
   const auto executor = co_await asio::this_coro::executor;
   auto turn = co_await socket.client.budget.wait_for_memory();  // for the whole state, which he gets first
   const auto session = std::make_shared<JsonRpcSession>(socket, clock, executor);
+  socket.client.drop_texts = [session] { session->end(); };
   Messages messages(executor, most_waiting_messages);
   audio_common::Tasks tasks(executor);
   tasks.spawn(read_messages(socket, messages));

@@ -47,7 +47,9 @@ class BeastWebSocket final : public WebSocket {
     do {
       if (buffer.size() > small_message && !message.held) {
         const auto turn = co_await client.budget.wait_for_memory();
-        message.held = Budget::Held(client, whole_body_limit);
+        // The limit, unless this is its last frame and tells the rest.
+        const std::size_t rest = stream_.read_size_hint(whole_body_limit);
+        message.held = Budget::Held(client, std::min(buffer.size() + rest, whole_body_limit));
       }
       std::optional<Waiting> waiting;
       if (buffer.size() > 0) waiting.emplace(reading_);  // he may be silent between two messages

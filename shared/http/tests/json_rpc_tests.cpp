@@ -172,6 +172,17 @@ TEST_F(JsonRpcTest, TakesNoMoreRequestsFromWhoReadsNoAnswers) {
   EXPECT_EQ(answers, 1000u);
 }
 
+// One change may have many texts, before anybody could read the first.
+TEST_F(JsonRpcTest, WhoGetsTooMuchAtOnceIsDisconnected) {
+  settle();
+  const std::string large(std::size_t{1} << 20, 'x');
+  int sent = 0;
+  while (sent < 100 && service_.clients[0]->send(large)) ++sent;
+  EXPECT_EQ(sent, 63);
+  EXPECT_TRUE(client_.is_closed);
+  EXPECT_FALSE(budget_.is_used_up());
+}
+
 // Only who reads answers pings, and a call may take minutes.
 TEST_F(JsonRpcTest, ReadsOnWhileARequestIsCarriedOut) {
   socket_.say(R"({"jsonrpc":"2.0","id":1,"method":"hang","params":{"path":"a"}})");

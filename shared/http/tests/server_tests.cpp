@@ -101,6 +101,12 @@ class ServerTest : public testing::Test {
                  clock_};
 };
 
+const std::string handshake =
+    "GET /ws HTTP/1.1\r\nhost: h\r\nconnection: keep-alive, Upgrade\r\nupgrade: WebSocket\r\n"
+    "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+    "cookie: a=" +
+    std::string(5000, 'a') + "\r\n\r\n";
+
 std::size_t count(std::string_view text, std::string_view part) {
   std::size_t found = 0;
   for (std::size_t at = text.find(part); at != std::string_view::npos; at = text.find(part, at + 1)) ++found;
@@ -317,6 +323,23 @@ TEST_F(ServerTest, UnfinishedBodiesKeepNoOthersOut) {
   loop_.run(exchange());
 }
 
+TEST_F(ServerTest, HalfMessagesKeepNoOthersOut) {
+  const auto exchange = [&]() -> Task<> {
+    const std::string head("\x81\xFF\0\0\0\0\0\x01\x86\xA0\0\0\0\0", 14);  // of 100,000 bytes, with an empty mask
+    std::list<RawPeer> clients;
+    while (clients.size() < 10) {
+      clients.emplace_back(loop_.executor());
+      co_await clients.back().connect(server_.tcp_address());
+      co_await clients.back().send(handshake);
+      co_await clients.back().receive_until("\r\n\r\n");
+      co_await clients.back().send(head + std::string(clients.size() < 10 ? 5000 : 100'000, 'x'));
+      co_await turns();
+    }
+    EXPECT_TRUE(clients.back().has_received());
+  };
+  loop_.run(exchange());
+}
+
 TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
   RawPeer idle(loop_.executor()), quick(loop_.executor()), endless(loop_.executor());
   const auto exchange = [&]() -> Task<> {
@@ -342,11 +365,6 @@ TEST_F(ServerTest, AStopWaitsForRunningRequestsButNotForever) {
 }
 
 TEST_F(ServerTest, WebSocketsRunUntilTheServerStops) {
-  const std::string handshake =
-      "GET /ws HTTP/1.1\r\nhost: h\r\nconnection: keep-alive, Upgrade\r\nupgrade: WebSocket\r\n"
-      "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
-      "cookie: a=" +
-      std::string(5000, 'a') + "\r\n\r\n";
   std::string old = handshake;
   old.replace(old.find("13"), 2, "12");
   EXPECT_NE(talk(old).find("Invalid request header \"sec-websocket-version\""), std::string::npos);
