@@ -26,15 +26,23 @@ class Patience {
   void moved(std::size_t bytes) {
     if ((moved_ += bytes) >= good_many) restart();
   }
+  // Of what he was sent. A web server on the way takes megabytes ahead, and then nothing until a phone has got most of
+  // them: who has taken much may be silent for as long as a phone needs for it.
+  void took(std::size_t bytes) {
+    moved(bytes);
+    const std::chrono::microseconds phones_time(10 * bytes);
+    if (since_) since_ = std::min(*since_ + phones_time, clock_.steady() + longest_advance);
+  }
   void restart() {
     moved_ = 0;
     waited_ = {};
-    if (since_) since_ = clock_.steady();
+    if (since_) since_ = std::max(*since_, clock_.steady());
   }
 
  private:
   friend class Waiting;
   static constexpr std::size_t good_many = std::size_t{4} << 10;  // a phone sends it in 200 ms
+  static constexpr std::chrono::seconds longest_advance{30};
 
   const Clock& clock_;
   std::optional<Clock::Steady> since_;
@@ -50,7 +58,7 @@ class Reader {
   // Counts what he has read since.
   void look() {
     const std::size_t before = std::exchange(unread_, unread());
-    if (unread_ < before) patience_.moved(before - unread_);
+    if (unread_ < before) patience_.took(before - unread_);
   }
   void sent() { unread_ = unread(); }
   bool has_read_all() const { return unread_ == 0; }

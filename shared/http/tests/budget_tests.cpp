@@ -148,8 +148,19 @@ TEST_F(BudgetTest, WhoReadsSlowlyIsNotSilent) {
     reader.look();
     EXPECT_LT(clock_.steady() - patience.since().value(), 5s) << second;
   }
-  pass(5s);
+  pass(6s);
   reader.look();
+  EXPECT_GE(clock_.steady() - patience.since().value(), 5s);
+
+  // Neither is a web server that has taken much at once for a phone, until that could have got it.
+  for (int piece = 0; piece < 150; ++piece) {
+    asio::read(client, asio::buffer(read));
+    pass(0s);
+    reader.look();
+  }
+  pass(10s);
+  EXPECT_GE(patience.since().value(), clock_.steady());
+  pass(30s);
   EXPECT_GE(clock_.steady() - patience.since().value(), 5s);
   loop_.run(tasks_.stop());
 }
