@@ -1,12 +1,12 @@
 #include "trackvault/content_store/subscribers.h"
 
-#include "base/at_end.h"
-
 namespace trackvault::content_store {
 
 using namespace tk_shared;
 
 namespace {
+
+constexpr std::size_t most_published_since = 100;
 
 template <class Body>
 struct Params {
@@ -37,18 +37,15 @@ http::Outgoing::Text text_of(const auto& notifications) {
 
 audio_common::Task<std::uint32_t> Subscribers::add(std::shared_ptr<http::Outgoing> client) {
   const auto turn = co_await joining_.lock();
-  Text state = state_text_.lock();
-  if (!state) {
-    published_meanwhile_.clear();
-    is_making_text_ = true;
-    const base::AtEnd made([this] { is_making_text_ = false; });
+  auto state = state_.lock();
+  if (!state || state->published_since.size() > most_published_since) {
+    state_ = state = std::make_shared<State>();
     Notification<FullState> notification{"set", {"", full_state_()}};
-    auto make_text = [&] { return text_of(std::exchange(notification, {})); };
-    state = co_await audio_common::blocking(std::move(make_text));
+    auto make_text = [&] { return json::sorted_pretty(std::exchange(notification, {})); };
+    state->text = co_await audio_common::blocking(std::move(make_text));
   }
-  client->send(state);
-  if (published_meanwhile_.empty()) state_text_ = state;
-  for (Text& text : std::exchange(published_meanwhile_, {})) client->send(std::move(text));
+  client->send(Text(state, &state->text));
+  for (const Text& text : state->published_since) client->send(text);
 
   const std::uint32_t number = next_number_++;
   clients_.insert_or_assign(number, std::move(client));
@@ -57,15 +54,15 @@ audio_common::Task<std::uint32_t> Subscribers::add(std::shared_ptr<http::Outgoin
 
 void Subscribers::publish_changes(Changes changes) {
   if (changes.empty()) return;
-  state_text_.reset();
-  if (clients_.empty() && !is_making_text_) return;
+  const auto state = state_.lock();
+  if (clients_.empty() && !state) return;
 
   std::vector<Notification<ContentChangeKind>> notifications;
   for (ContentChange& change : changes) {
     notifications.push_back({std::string(change.method()), {change.path_text(), std::move(change.kind)}});
   }
   const Text text = notifications.size() == 1 ? text_of(notifications.front()) : text_of(notifications);
-  if (is_making_text_) published_meanwhile_.push_back(text);
+  if (state) state->published_since.push_back(text);
   for (const auto& [number, client] : clients_) client->send(text);
 }
 

@@ -36,11 +36,13 @@ class Subscribers {
   std::uint32_t next_number_ = 0;
 
   audio_common::Mutex joining_;
-  // The whole state as text, as long as somebody holds it and nothing was published since: when the store has started
-  // again, all clients come at once.
-  std::weak_ptr<const std::string> state_text_;
-  bool is_making_text_ = false;
-  std::vector<Text> published_meanwhile_;
+  // The whole state as text, and what was published since. Lives as long as somebody makes or reads that text, and
+  // serves whoever comes meanwhile: when the store has started again, all clients come at once.
+  struct State {
+    std::string text;
+    std::vector<Text> published_since;
+  };
+  std::weak_ptr<State> state_;
 };
 
 }  // namespace trackvault::content_store

@@ -62,6 +62,11 @@ TEST_F(ApiCalls, ListenerEndsUpWithTheWholeState) {
   const json::Value state = without_nulls(json::value(store.full_state()));
   EXPECT_EQ(heard(*early), state);
   EXPECT_EQ(heard(*late), state);
+
+  // The whole state takes megabytes, and has one text for many, though somebody edits while they read it.
+  EXPECT_EQ(late->unread[0], early->unread[0]);
+  for (int edit = 0; edit < 100; ++edit) EXPECT_EQ(call(SetAllowApiCallsOverExternalMqtt{edit % 2 == 0}), "");
+  EXPECT_NE(subscribe()->unread[0], early->unread[0]);
 }
 
 TEST_F(ApiCalls, NotificationsHaveTheirForm) {

@@ -75,9 +75,11 @@ class FakePlayers final : public PlayerFactory {
 class FakeClient final : public http::Outgoing {
  public:
   std::vector<std::string> texts;
+  std::vector<Text> unread;  // over a slow line
   using Outgoing::send;
   bool send(Text text) override {
     texts.push_back(*text);
+    unread.push_back(std::move(text));
     return true;
   }
 };
