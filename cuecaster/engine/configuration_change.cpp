@@ -63,22 +63,50 @@ ServiceStates with_vacated(ServiceStates states, const ServiceStates& before) {
   return states;
 }
 
-void tell_clients(const CuecasterContext& context, const std::string& pointer) {
+// What the clients are subscribed to, each query once. A calendar may have grown since they subscribed: what is far too
+// much is left out, like what fails.
+std::map<ComputeQuery, std::string> compute_subscriptions(CuecasterContext& context) {
+  std::map<ComputeQuery, std::string> batches;
+  std::size_t room = most_subscribed * 3 / 2;
+  for (auto& [number, client] : context.clients) {
+    for (auto& [query, size] : client.subscriptions) {
+      const auto [found, is_new] = batches.try_emplace(query);
+      std::string& batch = found->second;
+      if (is_new && room > 0) {
+        if (const auto events = compute_subscription_notification(context, query, false))
+          batch = build_batch({*events});
+        if (batch.size() > room) {
+          log::error(context_target, "The subscriptions have too many events. Not all are sent.");
+          batch.clear();
+          room = 0;
+        }
+        room -= batch.size();
+      }
+      size = batch.size();
+    }
+  }
+  return batches;
+}
+
+void tell_clients(CuecasterContext& context, const std::string& pointer) {
   if (context.clients.empty()) return;
   json::Value whole = json::value(context.configuration());
   json::Value* changed = json::find(whole, pointer);
   const auto value = std::make_shared<const json::Value>(changed ? std::move(*changed) : json::Value());
-  std::map<std::set<ComputeQuery>, http::Outgoing::Text> texts;  // by subscriptions: many clients have the same
+  const std::string change = build_batch({{"configuration" + pointer, value}});
+  const std::string state = build_batch({{ongoing_state_path, context.ongoing_state()}});
+  const auto events = compute_subscriptions(context);
+  // By subscriptions: many clients have the same. A text that no session keeps isn't kept here either.
+  std::map<std::map<ComputeQuery, std::size_t>, std::weak_ptr<const std::string>> texts;
   for (const auto& [number, client] : context.clients) {
-    auto& text = texts[client.subscriptions];
+    auto text = texts[client.subscriptions].lock();
     if (!text) {
-      std::vector<Notification> notifications{{"configuration" + pointer, value}};
-      for (const ComputeQuery& query : client.subscriptions) {
-        auto events = compute_subscription_notification(context, query, false);
-        if (events) notifications.push_back(std::move(*events));
-      }
-      notifications.push_back({ongoing_state_path, context.ongoing_state()});
-      text = std::make_shared<const std::string>(build_batch(notifications));
+      std::string batch = change;
+      for (const auto& [query, size] : client.subscriptions)
+        if (size > 0) append_batch(batch, events.at(query));
+      append_batch(batch, state);
+      text = std::make_shared<const std::string>(std::move(batch));
+      texts[client.subscriptions] = text;
     }
     send_text(*client.sender, text);
   }

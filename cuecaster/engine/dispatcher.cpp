@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "cuecaster/engine/compute_events.h"
 #include "cuecaster/engine/configuration_change.h"
+#include "cuecaster/engine/errors.h"
 #include "json/merge.h"
 #include "json/pointer.h"
 
@@ -87,8 +88,13 @@ class Requests {
     if (client.subscriptions.contains(request.query)) return std::unexpected(audio_common::already_subscribed_error());
     const auto events = compute_subscription_notification(context_, request.query, true);
     if (!events) return std::unexpected(events.error());
-    send_text(*client.sender, std::make_shared<const std::string>(build_notification(*events)));
-    client.subscriptions.insert(std::move(request.query));
+    const auto text = std::make_shared<const std::string>(build_notification(*events));
+    const auto added = client.subscriptions.emplace(std::move(request.query), text->size()).first;
+    if (size_of_subscriptions(context_.clients) > most_subscribed) {
+      client.subscriptions.erase(added);
+      return std::unexpected(too_many_subscriptions_error());
+    }
+    send_text(*client.sender, text);
     return status("subscribed");
   }
   Outcome operator()(const UnsubscribeComputeEvents& request) const {

@@ -13,6 +13,13 @@ ApiError no_ongoing_interval_error() {
           {}};
 }
 
+ApiError too_many_subscriptions_error() {
+  return {ApiErrorKind::InvalidState,
+          "TooManySubscriptions",
+          "All subscriptions together have too many events. Unsubscribe from others first.",
+          {}};
+}
+
 ApiError failed_to_determine_unique_apply_to_instance_error(std::string_view schedule_id) {
   return {ApiErrorKind::InvalidState,
           "FailedToDetermineUniqueApplyToInstance",

@@ -21,6 +21,16 @@ constexpr auto describe(json::As<Message>) {
 
 }  // namespace
 
+std::size_t size_of_subscriptions(const WebSocketClients& clients) {
+  // Looking for events takes its time even where there are none.
+  constexpr std::size_t least = 16 << 10;
+  std::map<ComputeQuery, std::size_t> sizes;
+  for (const auto& [number, client] : clients) sizes.insert(client.subscriptions.begin(), client.subscriptions.end());
+  std::size_t sum = 0;
+  for (const auto& [query, size] : sizes) sum += std::max(size, least);
+  return sum;
+}
+
 std::string build_notification(const Notification& notification) {
   return json::pretty(Message{.params = notification});
 }
@@ -29,6 +39,11 @@ std::string build_batch(const std::vector<Notification>& notifications) {
   std::vector<Message> messages;
   for (const Notification& notification : notifications) messages.push_back({.params = notification});
   return json::pretty(messages);
+}
+
+void append_batch(std::string& batch, std::string_view more) {
+  batch.replace(batch.size() - 2, 2, ",");  // "\n]"
+  batch += more.substr(1);
 }
 
 void send_text(http::Outgoing& client, http::Outgoing::Text text) {

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -48,16 +47,23 @@ constexpr auto describe(json::As<Notification>) {
                       json::member("body", &Notification::body));
 }
 
+// A change computes the events of all subscriptions anew, each query once, while everybody waits: as text they may have
+// this much together. A year with a hundred events a day takes two thirds of it.
+inline constexpr std::size_t most_subscribed = 32 << 20;
+
 struct WebSocketClient {
-  std::set<ComputeQuery> subscriptions;
+  std::map<ComputeQuery, std::size_t> subscriptions;  // with the size of their events
   std::shared_ptr<http::Outgoing> sender;
 };
 
 // By the number that a client gets when it connects.
 using WebSocketClients = std::map<std::uint32_t, WebSocketClient>;
 
+std::size_t size_of_subscriptions(const WebSocketClients& clients);
+
 std::string build_notification(const Notification& notification);
 std::string build_batch(const std::vector<Notification>& notifications);
+void append_batch(std::string& batch, std::string_view more);
 
 // A client that is gone is logged; its session removes it.
 void send_text(http::Outgoing& client, http::Outgoing::Text text);

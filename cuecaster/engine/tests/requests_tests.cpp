@@ -98,6 +98,34 @@ TEST_F(Requests, AChangeIsSavedAndTold) {
   EXPECT_EQ(watcher->texts.size(), 2u);
 }
 
+// Here each month has 2.6 MB: a year fits, and what two clients look at counts once.
+TEST_F(Requests, AllSubscriptionsTogetherHaveABound) {
+  const auto name_activity = [&](std::size_t length) {
+    watcher->texts.clear();
+    return scheduler.call("set", "configuration/schedules/hours/entries/day/activityIds/0",
+                          '"' + std::string(length, 'x') + '"');
+  };
+  const auto subscribe = [&](std::uint32_t client, std::string month) {
+    return scheduler.carry_out(SubscribeComputeEvents{{"hours", month + "-01", 31}, client});
+  };
+  constexpr std::string_view subscribed = R"({"status":"subscribed"})";
+  ASSERT_EQ(name_activity(85'000), ok);
+  scheduler.context().clients[1].sender = watcher;
+  for (int month = 1; month <= 12; ++month) EXPECT_EQ(subscribe(0, fmt::format("2025-{:02}", month)), subscribed);
+  EXPECT_EQ(subscribe(1, "2025-12"), subscribed);
+  EXPECT_EQ(subscribe(1, "2026-01"), "TooManySubscriptions");
+
+  // Beside the events a client is told of the configuration and of the music. Where the calendar has grown too much
+  // some are left out, until there is room again.
+  const std::pair<std::size_t, std::size_t> cases[] = {{240'000, 8}, {40'000, 14}};
+  for (const auto& [length, parts] : cases) {
+    ASSERT_EQ(name_activity(length), ok);
+    ASSERT_EQ(watcher->texts.size(), 2u);
+    EXPECT_EQ(watcher->texts[0].array()->size(), parts) << length;
+  }
+  EXPECT_EQ(subscribe(1, "2026-01"), subscribed);
+}
+
 TEST_F(Requests, AVacatedPlaceIsToldOnce) {
   const std::string target = R"([{"service":"trackvault","schedulableInstance":"player"}])";
   scheduler.call("set", "configuration/schedules/hours/applyTo", target);
