@@ -9,7 +9,7 @@ import tempfile
 import threading
 import unittest
 
-from harness import EXTERNAL_BROKER, main
+from harness import EXTERNAL_BROKER, eventually, main
 from replication import UNIT, Device
 
 from members import Authority
@@ -156,6 +156,19 @@ class OddReplies(unittest.TestCase):
         self.assertTrue(any(b'\r\nAuthorization: Digest username="admin"' in request for request in new.requests))
         self.assertTrue(any(request.startswith(b'PUT ') for request in new.requests), 'The packed reply was unpacked.')
         self.assertTrue(next(long, None) and next(interim, None), 'It never had enough.')
+
+    def test_a_new_leader_that_hangs_holds_the_old_one_up_for_a_minute_only(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        authority = Authority(folder)
+        old = self.enterContext(Device(https=authority.admit()))
+        with open(old.directory / 'vereviz/trackvault/storage/long', 'wb') as file:
+            file.truncate(100 << 20)  # more than the kernel takes
+        new, goes_on = OddLeader(authority.admit(), folder), threading.Event()
+        new.replies = iter([reply('200 OK'), iter(goes_on.wait, True)])  # it takes no more of the upload
+        self.assertEqual(old.change_leader('start', new)['error'], 'UnknownError')
+        self.assertEqual(old.request('POST', '/changeLeader/revert').status, 202)
+        eventually(lambda: old.state('cuecaster.service')['state'] == 'active', 30)
+        goes_on.set()
 
 
 if __name__ == '__main__':

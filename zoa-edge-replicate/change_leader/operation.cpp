@@ -90,13 +90,13 @@ Outcome Operation::revert() {
       {OldLeaderBackingUpConfigurations,
        {OldLeaderReverting, transaction(Sequence::Revert, ErrorReason::RevertLocalDevice),
         "Failed to revert local device"}},
+      {OldLeaderStoppingDezuServices, start_local_services(ServiceAction::StartLeader)},
       {NewLeaderStartingDezuServices, stop_remote_services()},
       {BothConcurrentBackupRestoreTransfer,
        remote(NewLeaderReverting, were_followers_told ? "/restore/revert?includeFollowers=true" : "/restore/revert",
               "Failed to revert remote device")},
       {NewLeaderStoppingDezuServices,
        remote(NewLeaderStartingDezuServices, "/services/startfollower", "Failed to start remote services")},
-      {OldLeaderStoppingDezuServices, start_local_services(ServiceAction::StartLeader)},
   };
   Outcome outcome;
   for (const auto& [needed_from, step] : steps) {

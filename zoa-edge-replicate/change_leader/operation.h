@@ -20,7 +20,7 @@ class Operation {
   // Stops at the first failure and leaves the earlier steps in place.
   model::Outcome start();
   model::Outcome commit();  // after a failure on this device alone it can be repeated
-  // Undoes as much as start() did, and goes on after failures.
+  // Undoes as much as start() did, and goes on after failures. This device comes first: the other may be out of reach.
   model::Outcome revert();
 
   // While no sequence runs.

@@ -1,6 +1,8 @@
 #include "zoa-edge-replicate/device/member_client.h"
 
 #include <filesystem>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <optional>
 #include <pemkit.h>
 #include <pemstore.h>
@@ -75,6 +77,15 @@ SoupSession* make_session() {
   return session;
 }
 
+// The session's limit doesn't end a write that the other device never takes.
+void limit_writes(SoupMessage*, GSocketClientEvent event, GIOStream* connection) {
+  if (event != G_SOCKET_CLIENT_CONNECTED) return;
+  GSocket* const socket = g_socket_connection_get_socket(G_SOCKET_CONNECTION(connection));
+  ErrorOut error;
+  if (g_socket_set_option(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, timeout_seconds * 1000, error)) return;
+  log_warning("Could not limit the time of a write: {}", error.message());
+}
+
 ErrorReason reason_for(unsigned status) {
   switch (status) {
     case SOUP_STATUS_SSL_FAILED:
@@ -128,6 +139,7 @@ model::Outcome MemberClient::send(SoupMessage* request) {
   const SignalConnection connections[] = {
       glib_support::connect<void(SoupMessage*)>(request, "got-informational", count),
       glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", pass_over),
+      glib_support::connect<void(SoupMessage*, GSocketClientEvent, GIOStream*)>(request, "network-event", limit_writes),
   };
   const unsigned status = soup_session_send_message(session_.get(), request);
   if (SOUP_STATUS_IS_SUCCESSFUL(status)) return {};
