@@ -248,7 +248,8 @@ class Replication(unittest.TestCase):
             eventually(lambda: (device.directory / 'vereviz/trackvault/storage_stash').exists(), 60)
         eventually(lambda: device.request('POST', '/restore/revert').status == 200, 60)
         self.assertEqual(device.files(), before)
-        self.assertEqual(device.request('POST', '/services/start').status, 200)
+        self.assertEqual(device.request('POST', '/services/startfollower').status, 200)
+        self.assertEqual(device.state('trackvault.service')['state'], 'active')  # it still leads
 
 
 if __name__ == '__main__':

@@ -9,7 +9,6 @@
 namespace zoa_edge_replicate::server {
 
 using namespace glib_support;
-using device::ServiceAction;
 
 namespace {
 
@@ -43,10 +42,8 @@ const HttpServer::Route HttpServer::routes[] = {
     {"GET",  "/status",                   [](auto& s, auto& e) { s.handle_status(*e); }},
     {"PUT",  "/status/acknowledgeResult", [](auto& s, auto& e) { s.handle_export_import_acknowledge_result(*e); }},
     {"POST", "/services/stop",            [](auto& s, auto& e) { s.services_.handle_services_stop(e); }},
-    {"POST", "/services/start",           [](auto& s, auto& e) {
-       s.services_.handle_services_start(e, ServiceAction::StartLeader); }},
-    {"POST", "/services/startfollower",   [](auto& s, auto& e) {
-       s.services_.handle_services_start(e, ServiceAction::StartFollowerOrStandalone); }},
+    {"POST", "/services/start",           [](auto& s, auto& e) { s.services_.handle_services_start(e); }},
+    {"POST", "/services/startfollower",   [](auto& s, auto& e) { s.services_.handle_services_start(e); }},
     {"GET",  "/backup/start",             [](auto& s, auto& e) { s.backup_restore_.handle_backup_start(e); }},
     {"PUT",  restore_upload,              [](auto& s, auto& e) { s.backup_restore_.handle_restore_start(e); }},
     {"POST", "/restore/upgrade",          [](auto& s, auto& e) { s.backup_restore_.handle_restore_upgrade(e); }},

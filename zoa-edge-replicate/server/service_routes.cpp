@@ -20,7 +20,7 @@ void ServiceRoutes::handle_services_stop(const SharedExchange& exchange) {
   });
 }
 
-void ServiceRoutes::handle_services_start(const SharedExchange& exchange, device::ServiceAction action) {
+void ServiceRoutes::handle_services_start(const SharedExchange& exchange) {
   const BackupRestoreState files = backup_restore_.state();
   const bool are_files_sound =
       (files == BackupRestoreState::Idle || files == BackupRestoreState::Upgraded) && !backup_restore_.has_error();
@@ -30,7 +30,7 @@ void ServiceRoutes::handle_services_start(const SharedExchange& exchange, device
   if (!may_start || !are_files_sound || steps_.busy()) {
     return refuse_transition(*exchange, to_string(manager_.state()), to_string(ServiceManagerState::Starting));
   }
-  steps_.services(action, [exchange](bool started) {
+  steps_.services(device::appropriate_start(), [exchange](bool started) {
     if (started) {
       log_info("Services started successfully!");
       return exchange->answer(SOUP_STATUS_OK);

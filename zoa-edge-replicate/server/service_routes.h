@@ -12,7 +12,7 @@ class ServiceRoutes {
       : manager_(manager), backup_restore_(backup_restore), steps_(manager) {}
 
   void handle_services_stop(const SharedExchange& exchange);
-  void handle_services_start(const SharedExchange& exchange, device::ServiceAction action);
+  void handle_services_start(const SharedExchange& exchange);  // those that fit the device's files
 
  private:
   device::ServiceManager& manager_;
