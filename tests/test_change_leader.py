@@ -111,14 +111,15 @@ class ChangeLeader(unittest.TestCase):
         self.assertEqual(old.files_at_rest().keys(), before)
         self.assertFalse(self.leads(new))
 
-    def test_a_new_leader_whose_service_has_crashed_is_reverted_too(self):
+    def test_a_move_that_nobody_drives_any_more_is_taken_back(self):
         old, new = self.old, self.new
-        self.assertEqual(old.change_leader('start', new)['type'], 'readyToCommit')
-        new.crash()
-        self.assertEqual(old.change_leader('commit')['error'], 'InvalidStateTransaction')
-        old.change_leader('revert')
-        self.assertEqual((self.leads(old), self.leads(new)), (True, False))
-        self.assertNotIn('Some step(s) of the revert process failed', old.log(UNIT))
+        for crashed, patience in (new, 60), (old, 300):  # the other one looks every 30 s, or has waited for 3 min
+            self.assertEqual(old.change_leader('start', new)['type'], 'readyToCommit')
+            crashed.crash()
+            eventually(lambda: (self.leads(old), self.leads(new)) == (True, False), patience)
+            old.wait_for_music(LEVEL)
+            for device in old, new:
+                eventually(lambda: device.status('changeLeader') == {'type': 'idle'}, 60)
 
     def test_a_device_of_another_authority_gets_nothing(self):
         authority = Authority(self.enterContext(tempfile.TemporaryDirectory()))

@@ -18,7 +18,12 @@ ChangeLeader::~ChangeLeader() {
 
 ChangeLeader::Status ChangeLeader::status() const {
   if (!operation_) return {.state = state_};
-  return {state_, operation_->substate(), operation_->progress(), error_reason_, operation_->new_leader_address()};
+  return {state_, operation_->substate(), operation_->progress(), error_reason_, operation_->new_leader().address};
+}
+
+const device::Member* ChangeLeader::new_leader_on_trial() const {
+  return state_ == State::ReadyToCommit && !operation_->has_new_leader_committed() ? &operation_->new_leader()
+                                                                                   : nullptr;
 }
 
 bool ChangeLeader::start(device::Member new_leader) {
@@ -40,6 +45,7 @@ bool ChangeLeader::commit() {
 }
 
 bool ChangeLeader::revert() {
+  if (!operation_) operation_.emplace(manager_, center_);
   return run("revert", State::Reverting, &Operation::revert, [this](Outcome outcome) {
     if (!outcome) log_error("Some step(s) of the revert process failed, devices may be in unexpected states");
     clear();

@@ -18,7 +18,7 @@ class ChangeLeader {
     model::ChangeLeaderSubstate substate;
     std::optional<Progress> progress;
     model::ErrorReason error_reason;
-    std::optional<std::string> new_leader_address;
+    std::string new_leader_address;  // empty when there is none
   };
 
   ChangeLeader(device::ServiceManager& manager, device::PlatformMqtt& center) : manager_(manager), center_(center) {}
@@ -26,11 +26,13 @@ class ChangeLeader {
 
   State state() const { return state_; }
   Status status() const;
+  // While it is ready to commit; null when the new leader has committed.
+  const device::Member* new_leader_on_trial() const;
 
   // False when no thread could be made.
   bool start(device::Member new_leader);  // when idle
   bool commit();                          // when ready to commit
-  bool revert();                          // when ready to commit, or failed
+  bool revert();  // when ready to commit, or failed; when idle, it takes back what another process or device has begun
 
  private:
   bool run(std::string_view name, State meanwhile, model::Outcome (Operation::*sequence)(),

@@ -25,6 +25,14 @@ auto transaction(Sequence sequence, ErrorReason reason) {
   return [=] { return outcome_of(files::config_transaction_perform_sequence(sequence), reason); };
 }
 
+// That of the files which have come back: the old leader's, or a follower's whose site may have listened to it.
+Outcome take_role_again() {
+  if (files::is_leader()) return change_source_registrations(Sources::Register);
+  const Outcome told = notify_followers(LeaderInfo::Publish);
+  const Outcome unregistered = change_source_registrations(Sources::Unregister);
+  return unregistered ? told : unregistered;
+}
+
 }  // namespace
 
 Operation::Operation(ServiceManager& manager, PlatformMqtt& center, Member new_leader)
@@ -48,7 +56,7 @@ Outcome Operation::start() {
        "Failed to remove unused sources"},
       {OldLeaderPurgeLeaderOnlyConf, files::purge_leader_conf_files_blocking,
        "Failed to purge leader files from local device"},
-      start_local_services(ServiceAction::StartFollowerOrStandalone),
+      start_local_services(),
   };
   const base::AtEnd no_substate([this] { substate_ = None; });
   for (const Step& step : steps) {
@@ -82,15 +90,14 @@ Outcome Operation::revert() {
   // Each with the step of start() from which on it is needed, even where that one failed half-way.
   const std::pair<Substate, Step> steps[] = {
       {OldLeaderStartingDezuServices, stop_local_services()},
-      {OldLeaderRemovingPlayerSources,
-       {None, [] { return change_source_registrations(Sources::Register); }, "Failed to add sources"}},
       {OldLeaderNotifyingFollowersAboutNewLeader,
        {OldLeaderNotifyingFollowersAboutNewLeader, [] { return notify_followers(LeaderInfo::Clear); },
         "Failed to clear leader info topic"}},
       {OldLeaderBackingUpConfigurations,
        {OldLeaderReverting, transaction(Sequence::Revert, ErrorReason::RevertLocalDevice),
         "Failed to revert local device"}},
-      {OldLeaderStoppingDezuServices, start_local_services(ServiceAction::StartLeader)},
+      {OldLeaderRemovingPlayerSources, {None, take_role_again, "Failed to take the old role"}},
+      {OldLeaderStoppingDezuServices, start_local_services()},
       {NewLeaderStartingDezuServices, stop_remote_services()},
       {BothConcurrentBackupRestoreTransfer,
        remote(NewLeaderReverting, were_followers_told ? "/restore/revert?includeFollowers=true" : "/restore/revert",
@@ -102,6 +109,7 @@ Outcome Operation::revert() {
   for (const auto& [needed_from, step] : steps) {
     if (reached_ < needed_from) continue;
     if (const Outcome taken = take(step); !taken) outcome = taken;
+    if (!client_ && manager_.last_action_failed()) break;  // the files don't change under services that run
   }
   return outcome;
 }
@@ -119,7 +127,7 @@ Outcome Operation::take(const Step& step) {
 }
 
 Operation::Step Operation::remote(Substate substate, const char* path, const char* failure) {
-  return {substate, [this, path] { return client_->post(path); }, failure};
+  return {substate, [this, path] { return client_ ? client_->post(path) : Outcome(); }, failure};
 }
 
 Operation::Step Operation::stop_local_services() {
@@ -131,8 +139,10 @@ Operation::Step Operation::stop_remote_services() {
   return remote(NewLeaderStoppingDezuServices, "/services/stop", "Failed to stop remote services");
 }
 
-Operation::Step Operation::start_local_services(ServiceAction action) {
-  const auto run = [this, action] { return outcome_of(manager_.perform(action), ErrorReason::StartLocalServices); };
+Operation::Step Operation::start_local_services() {
+  const auto run = [this] {
+    return outcome_of(manager_.perform(appropriate_start()), ErrorReason::StartLocalServices);
+  };
   return {OldLeaderStartingDezuServices, run, "Failed to start local services"};
 }
 

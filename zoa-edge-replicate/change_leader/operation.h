@@ -15,7 +15,8 @@ namespace zoa_edge_replicate::change_leader {
 
 class Operation {
  public:
-  Operation(device::ServiceManager& manager, device::PlatformMqtt& center, device::Member new_leader);
+  // Without a new leader it is what another process or device has begun: it can only be reverted, on this device alone.
+  Operation(device::ServiceManager& manager, device::PlatformMqtt& center, device::Member new_leader = {});
 
   // Stops at the first failure and leaves the earlier steps in place.
   model::Outcome start();
@@ -27,7 +28,7 @@ class Operation {
   bool has_new_leader_committed() const { return has_new_leader_committed_; }
 
   // Any thread.
-  const std::string& new_leader_address() const { return new_leader_.address; }
+  const device::Member& new_leader() const { return new_leader_; }
   model::ChangeLeaderSubstate substate() const { return substate_; }
   std::optional<Progress> progress() const;
   void interrupt_start() { is_interrupted_ = true; }  // it fails at its next step or piece
@@ -44,7 +45,7 @@ class Operation {
   Step remote(Substate substate, const char* path, const char* failure);
   Step stop_local_services();
   Step stop_remote_services();
-  Step start_local_services(device::ServiceAction action);
+  Step start_local_services();
   model::Outcome transfer();
   void set_progress(std::optional<Progress> progress);
 
@@ -52,7 +53,7 @@ class Operation {
   device::PlatformMqtt& center_;
   const device::Member new_leader_;
   std::optional<device::MemberClient> client_;
-  Substate reached_ = Substate::None;  // the last step that start() began
+  Substate reached_ = Substate::OldLeaderStartingDezuServices;  // the last step that start() began, here or elsewhere
   bool has_new_leader_committed_ = false;
   std::atomic<Substate> substate_ = Substate::None;
   std::atomic<bool> is_interrupted_ = false;

@@ -116,6 +116,14 @@ model::Outcome MemberClient::post(const std::string& path) {
   return request ? send(request.get()) : std::unexpected(ErrorReason::InvalidHost);
 }
 
+std::expected<std::string, ErrorReason> MemberClient::get(const std::string& path) {
+  const auto request = make_request(SOUP_METHOD_GET, path);
+  if (!request) return std::unexpected(ErrorReason::InvalidHost);
+  std::string reply;
+  if (const auto sent = send(request.get(), &reply); !sent) return std::unexpected(sent.error());
+  return reply;
+}
+
 Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
   auto request = make_request(SOUP_METHOD_PUT, path);
   if (request && answered_challenge_) {
@@ -125,20 +133,22 @@ Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {
   return request;
 }
 
-model::Outcome MemberClient::send(SoupMessage* request) {
+model::Outcome MemberClient::send(SoupMessage* request, std::string* reply) {
   soup_message_body_set_accumulate(request->response_body, false);
   int interim_replies = 0;
   const auto count = [&](SoupMessage*) {
     if (++interim_replies > most_interim_replies) cancel(request);
   };
   std::size_t received = 0;
-  const auto pass_over = [&](SoupMessage*, SoupBuffer* chunk) {
+  const auto take = [&](SoupMessage*, SoupBuffer* chunk) {
     received += chunk->length;
-    if (received > largest_reply) cancel(request);
+    if (received > largest_reply) return cancel(request);
+    // Not that of a challenge, which comes first.
+    if (reply && SOUP_STATUS_IS_SUCCESSFUL(request->status_code)) reply->append(chunk->data, chunk->length);
   };
   const SignalConnection connections[] = {
       glib_support::connect<void(SoupMessage*)>(request, "got-informational", count),
-      glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", pass_over),
+      glib_support::connect<void(SoupMessage*, SoupBuffer*)>(request, "got-chunk", take),
       glib_support::connect<void(SoupMessage*, GSocketClientEvent, GIOStream*)>(request, "network-event", limit_writes),
   };
   const unsigned status = soup_session_send_message(session_.get(), request);

@@ -24,11 +24,12 @@ class MemberClient {
 
   // Paths are the service's own, such as "/services/stop".
   model::Outcome post(const std::string& path);
+  std::expected<std::string, model::ErrorReason> get(const std::string& path);
 
   // For a request whose body is streamed: it answers the last challenge beforehand, since a web server that refuses a
   // request with an announced body takes the repetition for that body. Null for an address that is none.
   glib_support::Object<SoupMessage> prepare_put(const std::string& path);
-  model::Outcome send(SoupMessage* request);
+  model::Outcome send(SoupMessage* request, std::string* reply = nullptr);
   void cancel(SoupMessage* request);  // from one of its signals
 
  private:

@@ -23,6 +23,10 @@ class ServiceManager {
   model::ServiceManagerState state() const { return state_; }
   // The state is then still that of the action, "stopping" or "starting".
   bool last_action_failed() const { return failed_; }
+  // Also when a unit has not followed: systemd goes on with it, and another start would interrupt the others.
+  bool has_started() const {
+    return state_ == model::ServiceManagerState::Running || (state_ == model::ServiceManagerState::Starting && failed_);
+  }
 
   // Takes the action's first state at once, for an action that another thread is about to perform.
   void announce(ServiceAction action);

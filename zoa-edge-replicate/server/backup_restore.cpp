@@ -12,16 +12,11 @@ using files::Sequence;
 using model::Outcome;
 using model::ServiceManagerState;
 
-namespace {
-
-std::optional<std::string> first_forwarded_address(const Exchange& exchange) {
-  const char* const header = soup_message_headers_get_list(exchange.request_headers(), "X-forwarded-for");
-  if (!header) return std::nullopt;
-  const std::string addresses = header;
-  return addresses.substr(0, addresses.find(','));
+void BackupRestore::forget() {
+  old_leader_address_.reset();
+  error_.reset();
+  state_ = State::Idle;
 }
-
-}  // namespace
 
 void BackupRestore::handle_backup_start(const SharedExchange& exchange) {
   if (!is_stopped_in(State::Idle)) return refuse(*exchange, State::BackingUp);
@@ -107,7 +102,7 @@ void BackupRestore::answer_restore(Exchange& exchange) {
 }
 
 void BackupRestore::handle_restore_upgrade(const SharedExchange& exchange) {
-  old_leader_address_ = first_forwarded_address(*exchange);
+  old_leader_address_ = exchange->sender();
   if (!is_stopped_in(State::Restored)) return refuse(*exchange, State::Upgrading);
   state_ = State::Upgrading;
   log_info("Running upgrade of newly restored files.");

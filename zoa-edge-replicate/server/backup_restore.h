@@ -21,6 +21,9 @@ class BackupRestore {
   State state() const { return state_; }
   // Then only a revert is accepted, in any state.
   bool has_error() const { return error_.has_value(); }
+  bool is_busy() const { return steps_.busy() || download_ || restore_; }
+  // While it isn't busy, for a revert that it doesn't carry out itself.
+  void forget();
   // Set while this device is on trial as the new leader.
   const std::optional<std::string>& old_leader_address() const { return old_leader_address_; }
 

@@ -12,6 +12,7 @@ namespace {
 
 using model::ImportApplication;
 
+constexpr const char* moving = "/run/zoa-edge-replicate/moving";
 constexpr const char* exporting = "/run/zoa-edge-replicate/exporting";
 constexpr const char* importing = "/run/zoa-edge-replicate/importing";
 constexpr const char* on_trial = "/run/zoa-edge-replicate/on_trial";
@@ -21,7 +22,7 @@ constexpr const char* on_trial_without_old_site = "/run/zoa-edge-replicate/on_tr
 void leave_only(const char* path) {
   const base::FileDescriptor note(path ? ::open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0600) : -1);
   if (path && !note) glib_support::log_warning("Could not create {}: {}", path, files::errno_text());
-  for (const char* const other : {exporting, importing, on_trial, on_trial_without_old_site}) {
+  for (const char* const other : {moving, exporting, importing, on_trial, on_trial_without_old_site}) {
     if (other != path) files::remove_file_if_exists(other);
   }
 }
@@ -48,6 +49,9 @@ void keep_crash_note(model::ExportImportState state, ImportApplication applicati
   }
 }
 
+void keep_crash_note_of_move() { leave_only(moving); }
+
+bool has_move_crashed() { return files::exists(moving); }
 bool has_export_crashed() { return files::exists(exporting); }
 bool has_import_crashed() { return files::exists(importing); }
 

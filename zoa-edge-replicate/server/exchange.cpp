@@ -35,6 +35,13 @@ std::optional<std::string> Exchange::query(const char* name) const {
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
+std::optional<std::string> Exchange::sender() const {
+  const char* const header = soup_message_headers_get_list(request_headers(), "X-forwarded-for");
+  if (!header) return std::nullopt;
+  const std::string addresses = header;
+  return addresses.substr(0, addresses.find(','));
+}
+
 void Exchange::pause() {
   if (is_finished_) return;
   is_paused_ = true;

@@ -123,6 +123,7 @@ void HttpServer::route_request(const SharedExchange& exchange) {
   if (const char* const conflict = conflict_for(*exchange)) {
     return exchange->refuse(SOUP_STATUS_CONFLICT, model::ErrorReason::InvalidStateTransaction, conflict);
   }
+  move_watch_.notice(*exchange);
   bool is_known_path = false;
   for (const Route& route : routes) {
     if (!route.has_path(exchange->path())) continue;

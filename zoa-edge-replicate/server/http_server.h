@@ -8,6 +8,7 @@
 #include "zoa-edge-replicate/server/export.h"
 #include "zoa-edge-replicate/server/gate.h"
 #include "zoa-edge-replicate/server/import.h"
+#include "zoa-edge-replicate/server/move_watch.h"
 #include "zoa-edge-replicate/server/service_routes.h"
 
 namespace zoa_edge_replicate::server {
@@ -41,6 +42,7 @@ class HttpServer {
   ServiceRoutes services_{manager_, backup_restore_};
   Export export_{export_import_, manager_, backup_restore_};
   Import import_{export_import_, manager_};
+  MoveWatch move_watch_{export_import_, manager_, change_leader_, backup_restore_};
   std::optional<Gate> gate_;
 };
 

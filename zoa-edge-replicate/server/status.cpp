@@ -33,7 +33,7 @@ Json as_json(const change_leader::ChangeLeader::Status& status, const std::optio
   set_if_named(result, "substate", status.substate);
   if (status.progress) set(result, "progress", as_json(*status.progress));
   set_if_named(result, "error", status.error_reason);
-  if (status.new_leader_address) set(result, "newLeaderIp", *status.new_leader_address);
+  if (!status.new_leader_address.empty()) set(result, "newLeaderIp", status.new_leader_address);
   if (old_leader) set(result, "oldLeaderIp", *old_leader);
   return result;
 }

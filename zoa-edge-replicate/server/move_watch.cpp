@@ -1,0 +1,86 @@
+#include "zoa-edge-replicate/server/move_watch.h"
+
+#include "glib_support/log.h"
+#include "jansson_support/jansson_support.h"
+#include "zoa-edge-replicate/device/member_client.h"
+
+namespace zoa_edge_replicate::server {
+
+using namespace glib_support;
+using State = model::ChangeLeaderState;
+
+namespace {
+
+constexpr std::chrono::seconds time_between_looks{30};
+// 3 and 4 minutes. The new leader gives up first, so that it has gone back when the old one leads again.
+constexpr int most_looks_without_old_leader = 7;  // the first may come right after its last request
+constexpr int most_looks_without_new_leader = 8;
+
+// Nothing when it doesn't answer.
+std::optional<bool> is_on_trial(const device::Member& new_leader) {
+  const auto text = device::MemberClient(new_leader).get("/status");
+  const auto status = text ? jansson_support::parse(*text).value_or(nullptr) : nullptr;
+  if (!status) return std::nullopt;
+  const json_t* const change = json_object_get(status.get(), "changeLeader");
+  return jansson_support::member<std::string>(change, "type") == to_string(State::BlockedTemporaryLeaderTesting);
+}
+
+}  // namespace
+
+MoveWatch::MoveWatch(const ExportImportStatus& export_import, device::ServiceManager& manager,
+                     change_leader::ChangeLeader& change, BackupRestore& backup_restore)
+    : export_import_(export_import), manager_(manager), change_(change), backup_restore_(backup_restore) {
+  if (!has_move_crashed()) return;
+  log_warning("The service ended in the middle of a move of the leader.");
+  manager_.announce(device::ServiceAction::Stop);  // nobody knows what runs
+  begin();
+  take_back();
+}
+
+void MoveWatch::notice(const Exchange& request) {
+  const std::string_view path = request.path();
+  const auto sender = request.sender();
+  const bool is_from_old_leader = sender && (path.starts_with("/services/") || path.starts_with("/restore/") ||
+                                             sender == backup_restore_.old_leader_address());
+  if (is_from_old_leader || path.starts_with("/changeLeader/")) begin();
+}
+
+void MoveWatch::begin() {
+  silent_looks_ = 0;
+  keep_crash_note_of_move();
+  if (!looks_) looks_ = every(time_between_looks, [this] { look(); });
+}
+
+void MoveWatch::look() {
+  if (const auto* const new_leader = change_.new_leader_on_trial()) return ask(*new_leader);
+  if (change_.state() != State::Idle || backup_restore_.is_busy()) return;
+  const bool is_over = manager_.has_started() && backup_restore_.state() == BackupRestore::State::Idle;
+  if (is_over || export_import_.state != model::ExportImportState::Idle) {
+    looks_ = {};
+    return keep_crash_note(export_import_.state, export_import_.import_application);
+  }
+  if (++silent_looks_ >= most_looks_without_old_leader) take_back();
+}
+
+void MoveWatch::ask(const device::Member& new_leader) {
+  if (++silent_looks_ >= most_looks_without_new_leader) return take_back();
+  if (question_.busy()) return;
+  question_.start(
+      "move_watch", [new_leader] { return is_on_trial(new_leader); },
+      [this](std::optional<bool> answer) {
+        if (!answer || !change_.new_leader_on_trial()) return;  // or the user has decided meanwhile
+        if (!*answer) return take_back();
+        silent_looks_ = 0;
+      });
+}
+
+void MoveWatch::take_back() {
+  // Without the card that has its audio the old site would be silent for good.
+  if (files::config_transaction_misses_card()) return;
+  log_warning("Nobody drives the move of the leader any more. It is taken back.");
+  silent_looks_ = 0;
+  backup_restore_.forget();
+  change_.revert();
+}
+
+}  // namespace zoa_edge_replicate::server
