@@ -530,6 +530,20 @@ class Others(Sources):
         self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))
         self.assertEqual([one['id'] for one in self.instances()], [stream])
 
+    def test_what_a_sip_source_has_on_its_device_goes_along_when_others_move_it(self):
+        self.show_sip_sources()
+        path = f'pagingSources/{self.create("sipPaging", A, sip=sip(tls()))["id"]}'
+        wanted = self.read(path)['options']['sip']
+        wanted['sipAccount']['transportMode']['clientCertificate'] = None  # its key can't be read
+        self.leader.set(f'/sourceSelections/{self.in_site(path.split("/")[1])[1]["id"]}/source', link(f'{B} SIP'))
+        self.settle()
+        moved = self.read(path)['options']
+        self.assertEqual((moved['deviceId'], moved['sip'] | {'sipOptions': wanted['sipOptions']}), (B, wanted))
+        self.assertEqual((self.device(A)['accounts'], self.device(A)['certificates']), ({}, {}))
+        self.expect(200, 'PATCH', path, {'options': {'sip': {'sipAccount': {'transportMode': tls('new')}}}})
+        self.expect(200, 'DELETE', path)
+        self.assertEqual((self.device(B)['accounts'], self.device(B)['certificates']), ({}, {}))
+
     def test_with_a_source_goes_its_own_account_only(self):
         self.show_sip_sources()
         other = self.create('sipPaging', B, sip=sip(tls()))['id']

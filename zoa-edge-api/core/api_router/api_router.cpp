@@ -53,12 +53,6 @@ ResponseError with_failed_rollback(const ResponseError& origin, std::vector<Call
   return CallServiceError{.kind = ErrorKind::SubsequentError, .errors = std::move(errors)};
 }
 
-// A device's refusal may repeat what it was sent, and a step that puts an account back sends its password.
-std::string without_device_answer(const CallServiceError& error) {
-  if (const auto fault = json::read<SipError>(error.message)) return "The device refused with " + fault->fault_code;
-  return error.kind == ErrorKind::ProxyCgiError ? "The device refused" : error.text();
-}
-
 std::string given_up(std::string_view why) {
   return fmt::format("Fatal rollback error: Step has failed with error: {}. Will not retry.", why);
 }

@@ -78,17 +78,24 @@ Task<Result<std::string>> install_client_certificate(RequestContext& context, Uu
   co_return alias;
 }
 
-Task<Result<>> copy_ca_certificates(RequestContext& context, Uuid from, Uuid to, const Aliases& aliases) {
+Task<Result<std::vector<CaCertificate>>> read_ca_certificates(LeaderClient& leader, Uuid device,
+                                                              const Aliases& aliases) {
   std::vector<CaCertificate> certificates;
   for (const std::string& alias : aliases) {
-    const auto found = co_await store::get_certificate_information(context.leader, from, alias);
+    const auto found = co_await store::get_certificate_information(leader, device, alias);
     if (store::is_not_found(found)) {
       co_return internal_error("The CA certificate {} cannot be found on old device.", alias);
     }
     if (!found) co_return store::converted(found);
     certificates.push_back({alias, found->certificate_pem});
   }
-  co_return co_await load(context, to, certificates);
+  co_return certificates;
+}
+
+Task<Result<>> copy_ca_certificates(RequestContext& context, Uuid from, Uuid to, const Aliases& aliases) {
+  const auto certificates = co_await read_ca_certificates(context.leader, from, aliases);
+  if (!certificates) co_return passed_on(certificates);
+  co_return co_await load(context, to, *certificates);
 }
 
 Task<Result<>> remove_ca_certificates(RequestContext& context, Uuid device, const Aliases& aliases,

@@ -22,6 +22,8 @@ Task<Result<std::string>> install_client_certificate(RequestContext& context, Uu
                                                      const ClientCertificate& client,
                                                      const std::optional<std::string>& name);
 
+Task<Result<std::vector<CaCertificate>>> read_ca_certificates(LeaderClient& leader, Uuid device,
+                                                              const Aliases& aliases);
 Task<Result<>> copy_ca_certificates(RequestContext& context, Uuid from, Uuid to, const Aliases& aliases);
 
 // Those that the device doesn't know are skipped, and named to `missing`.

@@ -4,6 +4,7 @@
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
 #include "zoa-edge-api/resource_impls/paging_source/deletion.h"
 #include "zoa-edge-api/resource_impls/paging_source/instances.h"
+#include "zoa-edge-api/resource_impls/paging_source/sip_changes.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -29,9 +30,13 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
     // A stream keeps the device that may have an account of it.
     const auto device = chain.source ? chain.source->device.id : row.device_id;
     if (!type || (row.source_type == *type && row.device_id == device)) continue;
+    const Row former = row;
     row.source_type = *type;
     row.device_id = device;
     change.rows.update(row);
+    if (former.sip_acc_id && former.device_id != device) {
+      change.context.after_commit([&context = change.context, former] { return follow_with_sip(context, former); });
+    }
   }
   for (const Zone* zone : paging_source_zones(site)) {
     if (change.rows.of_zone(zone->id)) continue;

@@ -82,12 +82,6 @@ Task<> remove_remains(RequestContext& context, Row row) {
   if (!removed) log::warn(log_target, "Zone {} could not be removed: {}", text(row.zone_id), removed.error().text());
 }
 
-Task<> clean_device_of_forgotten(RequestContext& context, Row row) {
-  const auto rows = get_all(context.db);
-  if (!rows || sharers_of_account(*rows, row) > 0) row.sip_acc_id.reset();
-  co_await clean_device(context, row);
-}
-
 void drop_row(Change& change, const Row& row) {
   change.rows.remove(row.id);
   change.followed.selections.erase(row.zone_id);
@@ -169,7 +163,7 @@ Task<Result<>> delete_paging_source(Change& change, Uuid id) {
 
 void forget(Change& change, const AudioSite& site, const Row& row) {
   if (row.sip_acc_id && row.device_id && site.device(*row.device_id)) {
-    change.context.after_commit([&context = change.context, row] { return clean_device_of_forgotten(context, row); });
+    change.context.after_commit([&context = change.context, row] { return clean_former_device(context, row); });
   }
   drop_row(change, row);
 }
@@ -212,6 +206,12 @@ Task<> clean_device(RequestContext& context, Row row) {
       co_await certificate_management::delete_certificates(context.leader, device, row.ca_certificate_aliases);
   if (!deleted) log::warn(log_target, "Unable to remove ca certificates: {}", deleted.error().text());
   if (const auto& alias = row.client_certificate_alias) co_await remove_client_certificate(context, device, *alias);
+}
+
+Task<> clean_former_device(RequestContext& context, Row row) {
+  const auto rows = get_all(context.db);
+  if (!rows || sharers_of_account(*rows, row) > 0) row.sip_acc_id.reset();
+  co_await clean_device(context, row);
 }
 
 }  // namespace zoa_edge_api::paging_source

@@ -22,5 +22,7 @@ Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional
 
 // Takes its account and certificates off the device. Failures are logged.
 Task<> clean_device(RequestContext& context, Row row);
+// After the commit, when an account may have become another source's.
+Task<> clean_former_device(RequestContext& context, Row row);
 
 }  // namespace zoa_edge_api::paging_source

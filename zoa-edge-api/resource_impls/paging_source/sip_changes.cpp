@@ -1,8 +1,11 @@
 #include "zoa-edge-api/resource_impls/paging_source/sip_changes.h"
 
+#include "audio_common/logging.h"
+#include "zoa-edge-api/api_clients/rpc/certificate_management/certificate_management.h"
 #include "zoa-edge-api/api_clients/rpc/sip/sip_client.h"
 #include "zoa-edge-api/api_clients/rpc/sip/sip_options.h"
 #include "zoa-edge-api/records/paging_kinds.h"
+#include "zoa-edge-api/resource_impls/paging_source/deletion.h"
 
 namespace zoa_edge_api::paging_source {
 
@@ -92,6 +95,29 @@ bool lacks_client_certificate(const std::optional<RegisteredSipAccount>& account
   return given->tls() && !given->tls()->client_certificate;
 }
 
+// What another source on the new device has of its own stays as it is.
+Task<Result<>> copy_sip(LeaderClient& leader, Uuid from, const Row& row, const Rows& rows) {
+  const Uuid to = *row.device_id;
+  const auto authorities = co_await read_ca_certificates(leader, from, row.ca_certificate_aliases);
+  if (!authorities) co_return passed_on(authorities);
+  const auto loaded = co_await certificate_management::load_ca_certificates(leader, to, *authorities);
+  if (!loaded) co_return certificate_management::converted(loaded);
+  if (sharers_of_account(rows, row) > 1) co_return Result<>();
+
+  auto account = co_await read_account(leader, from, row);
+  if (!account) co_return passed_on(account);
+  auto configuration = co_await sip::get_sip_configuration(leader, from);
+  if (!configuration) co_return passed_on(configuration);
+  (*account)->certificate.reset();
+  const auto written = co_await sip::set_sip_account(leader, to, **account);
+  const auto takes_calls_there = [&](const Row& other) {
+    return other.id != row.id && other.device_id == to && kind_of(other.source_type).is.sip;
+  };
+  if (!written || std::ranges::any_of(rows, takes_calls_there)) co_return written;
+  take_calls(*configuration);
+  co_return co_await sip::set_sip_configuration(leader, to, *configuration);
+}
+
 }  // namespace
 
 Task<Result<>> set_up_sip(RequestContext& context, Uuid device, Row& row, const std::optional<std::string>& name,
@@ -175,6 +201,22 @@ Task<Result<>> move_sip(RequestContext& context, Uuid from, Uuid to, Row& row, c
   }
   take_calls(*configuration);
   co_return co_await write_all(context, to, row, *configuration, *account, given.sip_options);
+}
+
+Task<> follow_with_sip(RequestContext& context, Row former) {
+  const auto rows = get_all(context.db);
+  if (!rows) co_return;
+  const auto moved = std::ranges::find(*rows, former.zone_id, &Row::zone_id);
+  if (moved != rows->end() && moved->sip_acc_id == former.sip_acc_id) {
+    if (moved->device_id == former.device_id) co_return;  // and back
+    const auto copied = co_await copy_sip(context.leader, *former.device_id, *moved, *rows);
+    if (!copied) {
+      co_return audio_common::log::error(log_target, "Paging source {} has left its SIP account on device {}: {}",
+                                         text(former.id), text(*former.device_id),
+                                         without_device_answer(copied.error()));
+    }
+  }
+  co_await clean_former_device(context, std::move(former));
 }
 
 }  // namespace zoa_edge_api::paging_source

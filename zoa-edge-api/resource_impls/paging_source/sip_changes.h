@@ -20,4 +20,8 @@ Task<Result<>> change_sip(RequestContext& context, Uuid device, Row& row, const 
 Task<Result<>> move_sip(RequestContext& context, Uuid from, Uuid to, Row& row, const std::optional<std::string>& name,
                         const SipUpdateProperties& given, ReplacedCertificates& replaced, bool is_shared);
 
+// For a source that others have moved from the former row's device: the same goes along, and a TLS account without its
+// client certificate. After the commit, since it can't be undone. A failure is logged.
+Task<> follow_with_sip(RequestContext& context, Row former);
+
 }  // namespace zoa_edge_api::paging_source

@@ -117,6 +117,11 @@ Task<Result<std::string>> LeaderClient::send_device_proxy_request(DeviceProxyReq
   co_return answer;
 }
 
+std::string without_device_answer(const CallServiceError& error) {
+  if (const auto fault = json::read<SipError>(error.message)) return "The device refused with " + fault->fault_code;
+  return error.kind == ErrorKind::ProxyCgiError ? "The device refused" : error.text();
+}
+
 std::optional<std::string> utf8_error(std::string_view text) {
   const auto fault = find_utf8_fault(text);
   if (!fault) return std::nullopt;

@@ -50,6 +50,9 @@ constexpr auto describe(json::As<SipError>) {
                       json::member("FaultSubCode", &SipError::fault_sub_code));
 }
 
+// For the log: a refusal may repeat what the device was sent, such as an account with its password.
+std::string without_device_answer(const CallServiceError& error);
+
 // Why an answer is no UTF-8; none when it is.
 std::optional<std::string> utf8_error(std::string_view text);
 
