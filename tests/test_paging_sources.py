@@ -259,6 +259,10 @@ class Others(Sources):
 
         self.leader.batch(changes=[remove(f'/zones/{zone}')])
         self.assertEqual(self.instances(), [])
+        log, id = self.site.log(UNIT), adopted['id']
+        for line in (f'Adopted zone {zone} as paging source {id}, QuirnPaging of device {A}.',
+                     f'{id} follows its zone to QuirnPaging of device {B}.', f'{id} is forgotten. Paging zone {zone} is'):
+            self.assertEqual(log.count(line), 1, line)
 
     def test_a_zone_of_ours_without_a_row_is_adopted(self):
         def shown():

@@ -1,5 +1,6 @@
 #include "zoa-edge-api/resource_impls/paging_source/change.h"
 
+#include "audio_common/logging.h"
 #include "zoa-edge-api/records/paging_kinds.h"
 #include "zoa-edge-api/resource_impls/paging_source/availability.h"
 #include "zoa-edge-api/resource_impls/paging_source/deletion.h"
@@ -7,6 +8,16 @@
 #include "zoa-edge-api/resource_impls/paging_source/sip_changes.h"
 
 namespace zoa_edge_api::paging_source {
+
+namespace {
+
+// What a source plays, for the log.
+std::string named(const Row& row) {
+  const std::string_view kind = kind_of(row.source_type).display_name;
+  return row.device_id ? fmt::format("{} of device {}", kind, text(*row.device_id)) : std::string(kind);
+}
+
+}  // namespace
 
 Result<Change> Change::begin(RequestContext& context, FollowedSite& followed) {
   auto rows = get_all(context.db);
@@ -34,6 +45,7 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
     row.source_type = *type;
     row.device_id = device;
     change.rows.update(row);
+    log_after_commit(change.context, fmt::format("Paging source {} follows its zone to {}.", text(row.id), named(row)));
     if (former.sip_acc_id && former.device_id != device) {
       change.context.after_commit([&context = change.context, former] { return follow_with_sip(context, former); });
     }
@@ -49,7 +61,9 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
     }
     Row row{{.zone_id = zone->id, .source_type = *chain.type()}, audio_common::random_uuid()};
     if (chain.source) row.device_id = chain.source->device.id;
-    change.rows.insert(std::move(row));
+    change.rows.insert(row);
+    log_after_commit(change.context,
+                     fmt::format("Adopted zone {} as paging source {}, {}.", text(zone->id), text(row.id), named(row)));
   }
   if (!all_play) return;
   change.context.after_commit([&followed = change.followed.stamp, stamp = site.stamp]() -> Task<> {
@@ -62,6 +76,13 @@ Result<AudioSite> read_site_in_step(Change& change) {
   auto site = change.context.leader.read_audio_site_data();
   if (site) follow_paging_zones(change, *site);
   return site;
+}
+
+void log_after_commit(RequestContext& context, std::string line) {
+  context.after_commit([line = std::move(line)]() -> Task<> {
+    audio_common::log::info(log_target, "{}", line);
+    co_return;
+  });
 }
 
 Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint) {

@@ -44,6 +44,9 @@ void follow_paging_zones(Change& change, const AudioSite& site);
 // wait for the turns behind it.
 Result<AudioSite> read_site_in_step(Change& change);
 
+// A line that the log gets when the change holds.
+void log_after_commit(RequestContext& context, std::string line);
+
 // Name the checkpoint on a line of its own (see task.h).
 Task<> save_checkpoint(RequestContext& context, const RollbackParameters& checkpoint);
 

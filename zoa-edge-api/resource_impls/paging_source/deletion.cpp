@@ -162,6 +162,9 @@ Task<Result<>> delete_paging_source(Change& change, Uuid id) {
 }
 
 void forget(Change& change, const AudioSite& site, const Row& row) {
+  const auto chain = find_paging_zone_selection_chain(site, row.zone_id, row.source_type);
+  log_after_commit(change.context,
+                   fmt::format("Paging source {} is forgotten. {}", text(row.id), chain.error().text()));
   if (row.sip_acc_id && row.device_id && site.device(*row.device_id)) {
     change.context.after_commit([&context = change.context, row] { return clean_former_device(context, row); });
   }
@@ -182,12 +185,13 @@ Task<Result<>> forget_lost_sources(Change& change, AudioSite site, std::optional
         log::error(log_target, "Failed to delete {}. {}", text(row.id), sent.error().text());
         continue;
       }
-      auto left = change.context.leader.read_audio_site_data();  // the next one may have shared a record with it
-      if (!left) co_return passed_on(left);
-      site = std::move(*left);
     }
     forget(change, site, row);
-    if (is_ours) announce_removal(change, site, row);
+    if (!is_ours) continue;
+    auto left = change.context.leader.read_audio_site_data();  // the next one may have shared a record with it
+    if (!left) co_return passed_on(left);
+    site = std::move(*left);
+    announce_removal(change, site, row);
   }
   co_return Result<>();
 }
