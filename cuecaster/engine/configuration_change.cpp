@@ -65,27 +65,27 @@ ServiceStates with_vacated(ServiceStates states, const ServiceStates& before) {
 
 // What the clients are subscribed to, each query once. A calendar may have grown since they subscribed: what is far too
 // much is left out, like what fails.
-std::map<ComputeQuery, std::string> compute_subscriptions(CuecasterContext& context) {
-  std::map<ComputeQuery, std::string> batches;
+std::map<ComputeQuery, http::Outgoing::Text> compute_subscriptions(CuecasterContext& context) {
+  std::map<ComputeQuery, http::Outgoing::Text> pieces;
   std::size_t room = most_subscribed * 3 / 2;
   for (auto& [number, client] : context.clients) {
     for (auto& [query, size] : client.subscriptions) {
-      const auto [found, is_new] = batches.try_emplace(query);
-      std::string& batch = found->second;
+      const auto [found, is_new] = pieces.try_emplace(query);
+      auto& piece = found->second;
       if (is_new && room > 0) {
         if (const auto events = compute_subscription_notification(context, query, false))
-          batch = build_batch({*events});
-        if (batch.size() > room) {
+          piece = build_piece(*events, Place::Between);
+        if (piece && piece->size() > room) {
           log::error(context_target, "The subscriptions have too many events. Not all are sent.");
-          batch.clear();
+          piece.reset();
           room = 0;
         }
-        room -= batch.size();
       }
-      size = batch.size();
+      size = piece ? piece->size() : 0;
+      if (is_new) room -= size;
     }
   }
-  return batches;
+  return pieces;
 }
 
 void tell_clients(CuecasterContext& context, const std::string& pointer) {
@@ -93,22 +93,15 @@ void tell_clients(CuecasterContext& context, const std::string& pointer) {
   json::Value whole = json::value(context.configuration());
   json::Value* changed = json::find(whole, pointer);
   const auto value = std::make_shared<const json::Value>(changed ? std::move(*changed) : json::Value());
-  const std::string change = build_batch({{"configuration" + pointer, value}});
-  const std::string state = build_batch({{ongoing_state_path, context.ongoing_state()}});
+  const auto configuration = build_piece({"configuration" + pointer, value}, Place::First);
+  const auto state = build_piece({ongoing_state_path, context.ongoing_state()}, Place::Last);
   const auto events = compute_subscriptions(context);
-  // By subscriptions: many clients have the same. A text that no session keeps isn't kept here either.
-  std::map<std::map<ComputeQuery, std::size_t>, std::weak_ptr<const std::string>> texts;
   for (const auto& [number, client] : context.clients) {
-    auto text = texts[client.subscriptions].lock();
-    if (!text) {
-      std::string batch = change;
-      for (const auto& [query, size] : client.subscriptions)
-        if (size > 0) append_batch(batch, events.at(query));
-      append_batch(batch, state);
-      text = std::make_shared<const std::string>(std::move(batch));
-      texts[client.subscriptions] = text;
-    }
-    send_text(*client.sender, text);
+    http::Outgoing::Pieces message{configuration};
+    for (const auto& [query, size] : client.subscriptions)
+      if (size > 0) message.push_back(events.at(query));
+    message.push_back(state);
+    send(*client.sender, std::move(message));
   }
 }
 

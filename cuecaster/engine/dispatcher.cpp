@@ -94,7 +94,7 @@ class Requests {
       client.subscriptions.erase(added);
       return std::unexpected(too_many_subscriptions_error());
     }
-    send_text(*client.sender, text);
+    send(*client.sender, {text});
     return status("subscribed");
   }
   Outcome operator()(const UnsubscribeComputeEvents& request) const {

@@ -41,20 +41,22 @@ std::string build_batch(const std::vector<Notification>& notifications) {
   return json::pretty(messages);
 }
 
-void append_batch(std::string& batch, std::string_view more) {
-  batch.replace(batch.size() - 2, 2, ",");  // "\n]"
-  batch += more.substr(1);
+http::Outgoing::Text build_piece(const Notification& notification, Place place) {
+  std::string batch = build_batch({notification});
+  if (place != Place::First) batch.front() = ',';
+  if (place != Place::Last) batch.resize(batch.size() - 2);  // "\n]"
+  return std::make_shared<const std::string>(std::move(batch));
 }
 
-void send_text(http::Outgoing& client, http::Outgoing::Text text) {
-  if (client.send(std::move(text))) return;
+void send(http::Outgoing& client, http::Outgoing::Pieces message) {
+  if (client.send(std::move(message))) return;
   audio_common::log::error("cuecaster::scheduler_monitor", "Client is probably gone. Its session has ended.");
 }
 
 void send_to_all(const WebSocketClients& clients, std::string text) {
   if (clients.empty()) return;
   const auto shared = std::make_shared<const std::string>(std::move(text));
-  for (const auto& [number, client] : clients) send_text(*client.sender, shared);
+  for (const auto& [number, client] : clients) send(*client.sender, {shared});
 }
 
 }  // namespace cuecaster::engine

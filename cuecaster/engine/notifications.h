@@ -63,10 +63,12 @@ std::size_t size_of_subscriptions(const WebSocketClients& clients);
 
 std::string build_notification(const Notification& notification);
 std::string build_batch(const std::vector<Notification>& notifications);
-void append_batch(std::string& batch, std::string_view more);
+// A batch of one, as a piece of a larger one.
+enum class Place { First, Between, Last };
+http::Outgoing::Text build_piece(const Notification& notification, Place place);
 
 // A client that is gone is logged; its session removes it.
-void send_text(http::Outgoing& client, http::Outgoing::Text text);
+void send(http::Outgoing& client, http::Outgoing::Pieces message);
 void send_to_all(const WebSocketClients& clients, std::string text);
 
 }  // namespace cuecaster::engine

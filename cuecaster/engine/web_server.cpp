@@ -85,7 +85,7 @@ Task<std::uint32_t> Sessions::on_connected(std::shared_ptr<http::Outgoing> clien
                                          {"capabilities", context_.capabilities},
                                          {"time", context_.now()},
                                          {ongoing_state_path, context_.ongoing_state()}});
-  send_text(*client, std::make_shared<const std::string>(state));
+  send(*client, {std::make_shared<const std::string>(state)});
   context_.clients[number] = {.sender = std::move(client)};
   audio_common::log::info("cuecaster::scheduler_monitor",
                           "Client connected. Subscribed to configuration updates and sending configuration");

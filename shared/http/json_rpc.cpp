@@ -29,18 +29,20 @@ std::string malformed_reply(const std::string& request, const json::Error& error
   return reply_text("error", std::move(outcome), known ? json::Value(known->id) : json::Value());
 }
 
-// The texts on their way to one client. Shared with the service, which may keep it longer than the session lasts.
+// The messages on their way to one client. Shared with the service, which may keep it longer than the session lasts.
 class JsonRpcSession final : public Outgoing {
  public:
   JsonRpcSession(WebSocket& socket, audio_common::Clock& clock, const asio::any_io_executor& executor)
       : socket_(&socket), clock_(clock), quiet_since_(clock.steady()), work_(executor), room_(executor) {}
 
   using Outgoing::send;
-  bool send(Text text) override {
-    if (!socket_) return false;
-    Budget::Held held(socket_->client, text->size(), text.get());
-    if (!socket_) return false;  // it was too much
-    texts_.push_back({std::move(held), text});
+  bool send(Pieces message) override {
+    std::vector<Budget::Held> held;
+    for (const Text& piece : message) {
+      if (socket_) held.emplace_back(socket_->client, piece->size(), piece.get());
+    }
+    if (!socket_) return false;  // before, or it was too much
+    texts_.push_back({std::move(held), std::move(message)});
     work_.notify_one();
     return true;
   }
@@ -52,10 +54,12 @@ class JsonRpcSession final : public Outgoing {
   Task<> write_texts() {
     while (socket_) {
       if (!texts_.empty()) {
-        const Text text = texts_.front().text;
-        co_await socket_->write_text(*text);
-        quiet_since_ = clock_.steady();
-        if (!socket_) co_return;
+        const Pieces message = texts_.front().message;
+        for (const Text& piece : message) {
+          co_await socket_->write_text(*piece, &piece == &message.back());
+          quiet_since_ = clock_.steady();
+          if (!socket_) co_return;
+        }
         texts_.pop_front();
         room_.notify_all();
       } else if (std::exchange(is_ping_due_, false)) {
@@ -86,8 +90,8 @@ class JsonRpcSession final : public Outgoing {
 
  private:
   struct Unread {
-    Budget::Held held;
-    Text text;
+    std::vector<Budget::Held> held;
+    Pieces message;
   };
 
   WebSocket* socket_;  // null when the session has ended

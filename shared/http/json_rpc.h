@@ -40,16 +40,18 @@ constexpr auto describe(json::As<JsonRpc>) {
                       json::member("params", &JsonRpc::params));
 }
 
-// What a service keeps of a session to push texts to its client. Texts leave in the order of the calls. The same text
-// may be given to many sessions: it is held once.
+// What a service keeps of a session to push messages to its client. They leave in the order of the calls. The same text
+// may be a message, or a piece of one, of many sessions: it is held once.
 class Outgoing {
  public:
   using Text = std::shared_ptr<const std::string>;
+  using Pieces = std::vector<Text>;
 
   virtual ~Outgoing() = default;
   // Never waits. False when the session has ended. A client may be disconnected when he falls behind, because a new
   // session starts with the whole state.
-  virtual bool send(Text text) = 0;
+  virtual bool send(Pieces message) = 0;
+  bool send(Text text) { return send(Pieces{std::move(text)}); }
   bool send(std::string text) { return send(std::make_shared<const std::string>(std::move(text))); }
 };
 

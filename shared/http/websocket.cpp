@@ -63,9 +63,9 @@ class BeastWebSocket final : public WebSocket {
     co_return message;
   }
 
-  Task<bool> write_text(std::string_view text) override {
+  Task<bool> write_text(std::string_view text, bool is_last) override {
     const Waiting waiting(writing_);
-    const auto [fault, count] = co_await stream_.async_write(asio::buffer(text), awaited);
+    const auto [fault, count] = co_await stream_.async_write_some(is_last, asio::buffer(text), awaited);
     co_return !fault;
   }
 

@@ -24,8 +24,8 @@ class WebSocket {
   virtual ~WebSocket() = default;
   // Empty when the connection has ended, however it did. Pings are answered on the way.
   virtual Task<std::optional<Message>> read() = 0;
-  // False when the connection has ended. One write or ping at a time.
-  virtual Task<bool> write_text(std::string_view text) = 0;
+  // A message, or one piece of it after the other. False when the connection has ended. One write or ping at a time.
+  virtual Task<bool> write_text(std::string_view text, bool is_last = true) = 0;
   virtual Task<bool> ping(std::string_view payload) = 0;
   // Ends the connection at once: readers and writers return.
   virtual void close() = 0;

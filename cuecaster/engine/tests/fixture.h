@@ -30,8 +30,10 @@ T run(audio_common::asio::io_context& loop, Task<T> task) {
 
 struct Watcher final : http::Outgoing {
   using Outgoing::send;
-  bool send(Text text) override {
-    texts.push_back(from_json<json::Value>(*text));
+  bool send(Pieces message) override {
+    std::string text;
+    for (const Text& piece : message) text += *piece;
+    texts.push_back(from_json<json::Value>(text));
     return true;
   }
   std::vector<json::Value> texts;

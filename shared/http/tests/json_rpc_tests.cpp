@@ -18,9 +18,10 @@ class FakeSocket final : public WebSocket {
     incoming.pop_front();
     co_return message;
   }
-  Task<bool> write_text(std::string_view text) override {
+  Task<bool> write_text(std::string_view text, bool is_last) override {
     while (takes_nothing && !is_closed) co_await changed.wait();
-    if (!is_closed) received.emplace_back(text);
+    message += text;
+    if (is_last && !is_closed) received.push_back(std::exchange(message, {}));
     co_return !is_closed;
   }
   Task<bool> ping(std::string_view payload) override {
@@ -37,6 +38,7 @@ class FakeSocket final : public WebSocket {
   }
 
   std::deque<Message> incoming;
+  std::string message;  // its first pieces
   std::vector<std::string> received;
   bool takes_nothing = false, is_closed = false;
   audio_common::Wakeup changed;
@@ -149,8 +151,9 @@ TEST_F(JsonRpcTest, MalformedRequestsKeepTheirIdWhereThereIsOne) {
 TEST_F(JsonRpcTest, PingsAfterTenSecondsWithoutAText) {
   settle();
   clock_.advance(9s);
-  service_.clients[0]->send("text");
-  EXPECT_EQ(received(), std::vector<std::string>{"text"});
+  const auto piece = std::make_shared<const std::string>("text");
+  service_.clients[0]->send(Outgoing::Pieces{piece, piece});
+  EXPECT_EQ(received(), std::vector<std::string>{"texttext"});
   clock_.advance(9s);
   EXPECT_EQ(received().size(), 0u);
   clock_.advance(1s);

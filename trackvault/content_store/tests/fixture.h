@@ -77,9 +77,9 @@ class FakeClient final : public http::Outgoing {
   std::vector<std::string> texts;
   std::vector<Text> unread;  // over a slow line
   using Outgoing::send;
-  bool send(Text text) override {
-    texts.push_back(*text);
-    unread.push_back(std::move(text));
+  bool send(Pieces message) override {
+    texts.push_back(*message.front());
+    unread.push_back(message.front());
     return true;
   }
 };
