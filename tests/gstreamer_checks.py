@@ -2,6 +2,7 @@
 
 import array
 import functools
+import itertools
 import json
 import pathlib
 import random
@@ -125,6 +126,13 @@ def seeks(name, count=25):
         assert not (messages := player.messages()), messages
 
 
+class Patient(Player):
+    """Links no pad by itself."""
+
+    def _on_pad(self, *_):
+        pass
+
+
 def linked_late(name):
     """The picture of a film whose sound has played without it misses nothing, nor does a track that has data while an
     application is about to link what it was shown."""
@@ -132,10 +140,6 @@ def linked_late(name):
         def _add_track(self, pad):
             if pad.name == 'audio_0':
                 super()._add_track(pad)
-
-    class Patient(Player):
-        def _on_pad(self, *_):
-            pass
 
     def link(source):
         shown.set()
@@ -159,6 +163,23 @@ def linked_late(name):
                                 for played in (player, whole))
         assert seen == stored_packets, (len(seen), len(stored_packets))
         assert not (messages := player.messages() + whole.messages()), messages
+
+
+def sought_at_once(name):
+    """A player that seeks before it has any pad is told the end, also where one track has nothing left. It links each pad
+    as it comes, or all of them at last."""
+    recordings, properties = recordings_of(name)
+    length = sum(utc(recording['stop']) - utc(recording['start']) for recording in recordings)
+    ranges = (1000 * MS, None), (length - 500 * MS, None), (length - 800 * MS, length - 400 * MS)
+    for kind, (start, stop) in itertools.product([Player, Patient], ranges):
+        with kind(**properties) as player:
+            if kind == Patient:
+                player.source.connect('no-more-pads', lambda source: [*map(player._add_track, source.srcpads)])
+            player.pipeline.set_state(Gst.State.PAUSED)
+            assert player.seek(start, stop, on_top=True, flags=Gst.SeekFlags.SEGMENT)
+            eventually(lambda: [pad.is_linked() for pad in player.source.srcpads] == [True, True], 20)
+            player.pipeline.set_state(Gst.State.PLAYING)
+            assert player.pipeline.get_bus().timed_pop_filtered(20 * Gst.SECOND, Gst.MessageType.EOS), (kind, start, stop)
 
 
 def applied(name, *kinds):

@@ -106,11 +106,11 @@ class Player:
         self.pipeline.set_state(Gst.State.PAUSED)
         return self
 
-    def seek(self, start, stop=None, on_top=False):
+    def seek(self, start, stop=None, on_top=False, flags=Gst.SeekFlags.NONE):
         """Returns its number, once it is accepted. Without a start it moves the stop only. A sink that flushes passes
         none on: one on top of another goes to the element."""
         ends = [(Gst.SeekType.NONE, -1) if time is None else (Gst.SeekType.SET, time) for time in (start, stop)]
-        event = Gst.Event.new_seek(1, Gst.Format.TIME, Gst.SeekFlags.FLUSH, *ends[0], *ends[1])
+        event = Gst.Event.new_seek(1, Gst.Format.TIME, Gst.SeekFlags.FLUSH | flags, *ends[0], *ends[1])
         number = event.get_seqnum()
         return number if (self.source if on_top else self.pipeline).send_event(event) else None
 

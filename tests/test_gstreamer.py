@@ -52,6 +52,11 @@ def put_header(folder, segments):
     segments[1]['header'] = 11
 
 
+def cut_sound(folder, segments):
+    """To that of the first segment."""
+    segments[:] = [segment for segment in segments if segment['track'][0] == 'V' or segment['number'] == 0]
+
+
 class Recordings(ElementTest):
     def test_what_was_stored_comes_out(self):
         """Also after seeks, and a player hears one unbroken tone."""
@@ -66,6 +71,8 @@ class Recordings(ElementTest):
             if as_group:
                 group = self.group(f'{codec}-{container}', recording, put_header)
                 checks.append(('road,seeks' + ',linked_late' * video, group))
+            if container == 'cmaf' and video:
+                checks.append(('sought_at_once', self.group('cut', recording, cut_sound)))
         with concurrent.futures.ThreadPoolExecutor() as pool:
             for check, result in [(check, pool.submit(self.check, *check)) for check in checks]:
                 with self.subTest(check=check):

@@ -49,7 +49,7 @@ GhostPad::GhostPad(GstElement* bin, const char* template_name, const std::string
 
 void GhostPad::remove() {
   set_active(false);
-  if (added()) gst_element_remove_pad(bin_, get());
+  if (is_shown()) gst_element_remove_pad(bin_, get());
 }
 
 Element GhostPad::demuxer() const {
@@ -58,15 +58,18 @@ Element GhostPad::demuxer() const {
 }
 
 bool GhostPad::set_target(GstPad* demuxer_pad) {
-  if (!gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad)) return false;
-  if (added()) return true;
+  return gst_ghost_pad_set_target(GST_GHOST_PAD_CAST(get()), demuxer_pad);
+}
+
+void GhostPad::show(GstPad* demuxer_pad) {
+  if (is_shown()) return;
   // The demuxer's events follow the link with its next data; whoever hears of the new pad wants its caps now.
+  const Event caps(gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0));
+  if (!caps) return;  // it is being stopped, and the next one shows the pad
   gst_pad_store_sticky_event(get(), stream_start_.get());
-  if (const Event caps{gst_pad_get_sticky_event(demuxer_pad, GST_EVENT_CAPS, 0)})
-    gst_pad_store_sticky_event(get(), caps.get());
+  gst_pad_store_sticky_event(get(), caps.get());
   gst_element_add_pad(bin_, get());
   on_ready_();
-  return true;
 }
 
 // A demuxer ends when nobody wants what it has. Each track has its own, so that is no error beside one that is heard.
@@ -89,8 +92,7 @@ bool GhostPad::send_time_reference(GstClockTime utc, bool discont) {
   return true;
 }
 
-void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint32 seqnum) {
-  if (!added()) return;
+void GhostPad::finish(const std::optional<GstSegment>& gap, guint32 seqnum) {
   auto tail = std::make_unique<Tail>(get());
   const auto add = [&](GstEvent* event) { tail->events.emplace_back(with_seqnum(event, seqnum)); };
   if (gap) {
@@ -99,10 +101,8 @@ void GhostPad::finish(const std::optional<GstSegment>& gap, bool with_eos, guint
     if (const Caps caps{gst_pad_get_current_caps(get())}) add(gst_event_new_caps(caps.get()));
     add(gst_event_new_segment(&*gap));
     add(gst_event_new_gap(gap->start, gap->duration));
-    // Not before an EOS, which players of several streams would then hold back for good.
-    if (!with_eos) add(gst_event_new_segment_done(GST_FORMAT_TIME, gap->stop));
   }
-  if (with_eos) add(gst_event_new_eos());
+  add(gst_event_new_eos());
   stop_task();
   gst_pad_start_task(get(), Tail::push, tail.release(), [](void* data) { delete static_cast<Tail*>(data); });
 }

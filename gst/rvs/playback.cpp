@@ -70,7 +70,6 @@ bool Playback::perform_seek(GstEvent* event) {
     return false;
   if (seek.rate <= 0) return false;  // segments are found forwards only
   seek.start = start;
-  seek.wants_segment_done = flags & GST_SEEK_FLAG_SEGMENT;
   if (stop_type == GST_SEEK_TYPE_SET && Time(stop) < recording_->duration) seek.stop = stop;
 
   if (start_type == GST_SEEK_TYPE_NONE) {

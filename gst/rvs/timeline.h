@@ -20,7 +20,6 @@ struct SeekData {
   Time utc_stop = no_time;         // where that is known
   Span recording;                  // that holds the start
   bool accurate = true;            // else it may begin at the key frame before the start
-  bool wants_segment_done = false;
 };
 
 class Timeline {

@@ -97,7 +97,7 @@ void Track::dispose() {
 }
 
 void Track::request(std::string recording_id, Time start) {
-  const Time stop = timeline_.seek() ? timeline_.seek()->utc_stop : no_time;
+  const Time stop = timeline_.seek() && pad_.is_shown() ? timeline_.seek()->utc_stop : no_time;
   search_ = setting_.source->get_segment({*setting_.recording, data_, std::move(recording_id), start, stop, turns(),
                                           std::bind_front(&Track::on_segment, this)});
 }
@@ -112,7 +112,7 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
     post(bin_.get(), resource_failure(GST_RESOURCE_ERROR_READ, "get segment error: " + why), GST_MESSAGE_WARNING);
   };
   if (!answer) warn(answer.error().message);
-  if (!answer || !*answer || (*answer)->stream_time >= timeline_.stop()) return end();
+  if (!answer || !*answer || (pad_.is_shown() && (*answer)->stream_time >= timeline_.stop())) return end();
   // The next request would bring it again, and so on for ever.
   if ((*answer)->recording_id == segment_.recording_id && (*answer)->stop <= segment_.stop) {
     warn("The segment doesn't end after the last one");
@@ -137,12 +137,12 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
 
 void Track::end() {
   std::unique_lock lock(mutex_);
-  state_ = State::Ended;
+  state_ = gst_pad_is_linked(pad_.get()) ? State::Ended : State::EndPending;
   expected_position_ = no_time;
+  if (state_ == State::EndPending) return;
   const std::optional<GstSegment> tail = timeline_.tail();
-  const bool with_eos = !tail || timeline_.stop() == no_time || !timeline_.seek()->wants_segment_done;
   lock.unlock();
-  pad_.finish(tail, with_eos, seqnum());
+  pad_.finish(tail, seqnum());
 }
 
 void Track::stop_drained_stream() { streams_[1]->stop(); }
@@ -168,7 +168,15 @@ void Track::begin_seek(const SeekData& seek) {
 
 void Track::request_sought() {
   const SeekData& seek = *timeline_.seek();
+  // Players wait for every pad, and only a file shows one: the first, since there may be none behind the start.
+  if (!pad_.is_shown()) return request(setting_.recording->first.id, setting_.recording->first.start);
   request(seek.recording.id, seek.recording.to_utc(seek.start));
+}
+
+void Track::seek_again() {
+  const SeekData seek = *timeline_.seek();
+  stop();
+  begin_seek(seek);
 }
 
 void Track::seek_demuxer() {
@@ -187,7 +195,8 @@ void Track::seek_demuxer() {
   log_info("seek on {}:{} start={} stop={} flags={} {}", GST_OBJECT_NAME(demuxer), GST_OBJECT_NAME(demuxer_pad_),
            time_text(start), time_text(no_time), flags, is_cmaf() ? "cmaf" : "");
   set_state(State::SeekSent);
-  if (!gst_pad_send_event(demuxer_pad_, with_seqnum(event, seek.seqnum)))
+  // With a number of its own: a demuxer drops what it takes for the same seek.
+  if (!gst_pad_send_event(demuxer_pad_, event))
     post(bin_.get(), resource_failure(GST_RESOURCE_ERROR_FAILED, "seek in demuxer failed to send seek event"));
 }
 

@@ -57,6 +57,7 @@ class Track : public std::enable_shared_from_this<Track> {
     Linked,
     Drained,  // the next segment is about to be asked for
     Ended,
+    EndPending,  // until somebody links the pad
     SeekRequested,
     SeekStarted,  // the demuxer runs until it brings its first data, and so can seek
     Unwanted,     // it rests there, since another track's pad is linked and this one isn't
@@ -71,6 +72,7 @@ class Track : public std::enable_shared_from_this<Track> {
   void request(std::string recording_id, Time start);
   void request_next();
   void request_sought();
+  void seek_again();
   void on_segment(Result<std::optional<SegmentData>> answer);
   void end();
   void stop_drained_stream();

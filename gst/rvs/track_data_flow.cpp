@@ -33,9 +33,17 @@ void Track::on_pad(GstElement* demuxer, GstPad* pad) {
       pad,
       GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM | GST_PAD_PROBE_TYPE_EVENT_FLUSH),
       base::c_callback<&Track::on_data>, this, nullptr);
-  if (state_ == State::SeekStarted) return;
-  schedule(&Track::stop_drained_stream);
-  link(pad, lock);
+  if (state_ == State::Started) {
+    schedule(&Track::stop_drained_stream);
+    link(pad, lock);
+  } else if (!pad_.is_shown()) {
+    lock.unlock();
+    pad_.show(pad);
+    lock.lock();
+    if (state_ != State::SeekStarted) return;
+    state_ = State::SeekRequested;
+    schedule(&Track::seek_again);
+  }
 }
 
 // All pads come before any data. A segment without a packet of this track has none for it, and is passed over.
@@ -53,6 +61,7 @@ void Track::link(GstPad* pad, std::unique_lock<std::mutex>& lock) {
   timeline_.begin_file(segment_, base_of(segment_));
   lock.unlock();
   if (pad_.set_target(pad)) {
+    pad_.show(pad);
     lock.lock();
     if (state_ == State::Linked && !is_wanted()) state_ = State::SeekStarted;
     return;
@@ -68,6 +77,7 @@ bool Track::is_wanted() { return gst_pad_is_linked(pad_.get()) || !setting_.is_a
 void Track::on_linked(GstPad*, GstPad*) {
   const std::lock_guard lock(mutex_);
   if (state_ == State::Unwanted) go_on();
+  if (state_ == State::EndPending) schedule(&Track::end);
 }
 
 void Track::go_on() {
