@@ -166,8 +166,8 @@ def linked_late(name):
 
 
 def sought_at_once(name):
-    """A player that seeks before it has any pad is told the end, also where one track has nothing left. It links each pad
-    as it comes, or all of them at last."""
+    """A player that seeks before it has any pad is told the end, also where one track has nothing left, or never had. It
+    links each pad as it comes, or all of them at last."""
     recordings, properties = recordings_of(name)
     length = sum(utc(recording['stop']) - utc(recording['start']) for recording in recordings)
     ranges = (1000 * MS, None), (length - 500 * MS, None), (length - 800 * MS, length - 400 * MS)
@@ -177,7 +177,7 @@ def sought_at_once(name):
                 player.source.connect('no-more-pads', lambda source: [*map(player._add_track, source.srcpads)])
             player.pipeline.set_state(Gst.State.PAUSED)
             assert player.seek(start, stop, on_top=True, flags=Gst.SeekFlags.SEGMENT)
-            eventually(lambda: [pad.is_linked() for pad in player.source.srcpads] == [True, True], 20)
+            eventually(lambda: player.has_pads.is_set() and all(pad.is_linked() for pad in player.source.srcpads), 20)
             player.pipeline.set_state(Gst.State.PLAYING)
             assert player.pipeline.get_bus().timed_pop_filtered(20 * Gst.SECOND, Gst.MessageType.EOS), (kind, start, stop)
 

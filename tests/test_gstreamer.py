@@ -1,6 +1,7 @@
 """The GStreamer elements in a real pipeline, on what the recorder has stored and on the site's sound card."""
 
 import concurrent.futures
+import functools
 import json
 import pathlib
 import re
@@ -52,9 +53,9 @@ def put_header(folder, segments):
     segments[1]['header'] = 11
 
 
-def cut_sound(folder, segments):
-    """To that of the first segment."""
-    segments[:] = [segment for segment in segments if segment['track'][0] == 'V' or segment['number'] == 0]
+def cut_sound(length, _, segments):
+    """To as many segments."""
+    segments[:] = [segment for segment in segments if segment['track'][0] == 'V' or segment['number'] < length]
 
 
 class Recordings(ElementTest):
@@ -72,7 +73,8 @@ class Recordings(ElementTest):
                 group = self.group(f'{codec}-{container}', recording, put_header)
                 checks.append(('road,seeks' + ',linked_late' * video, group))
             if container == 'cmaf' and video:
-                checks.append(('sought_at_once', self.group('cut', recording, cut_sound)))
+                checks += [('sought_at_once', self.group(f'cut-{length}', recording, functools.partial(cut_sound, length)))
+                           for length in (0, 1)]
         with concurrent.futures.ThreadPoolExecutor() as pool:
             for check, result in [(check, pool.submit(self.check, *check)) for check in checks]:
                 with self.subTest(check=check):

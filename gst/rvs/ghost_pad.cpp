@@ -69,7 +69,11 @@ void GhostPad::show(GstPad* demuxer_pad) {
   gst_pad_store_sticky_event(get(), stream_start_.get());
   gst_pad_store_sticky_event(get(), caps.get());
   gst_element_add_pad(bin_, get());
-  on_ready_();
+  tell_ready();
+}
+
+void GhostPad::tell_ready() {
+  if (const auto on_ready = std::exchange(on_ready_, nullptr)) on_ready();
 }
 
 // A demuxer ends when nobody wants what it has. Each track has its own, so that is no error beside one that is heard.

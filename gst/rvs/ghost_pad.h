@@ -16,8 +16,8 @@ GstEvent* with_seqnum(GstEvent* event, guint32 seqnum);
 class GhostPad {
  public:
   // `group` is the same for all of the bin's pads: a player waits until each has a stream of that group.
-  // `on_ready` is called when it has been added to the bin. Data that nobody takes are no error for as long as
-  // `is_any_heard`.
+  // `on_ready` is called once, when it has been added to the bin or won't be. Data that nobody takes are no error for
+  // as long as `is_any_heard`.
   GhostPad(GstElement* bin, const char* template_name, const std::string& name, guint group,
            std::function<void()> on_ready, std::function<bool()> is_any_heard);
   GhostPad(const GhostPad&) = delete;
@@ -30,6 +30,7 @@ class GhostPad {
   bool set_target(GstPad* demuxer_pad);
   // Adds it to the bin, once, with this pad's caps.
   void show(GstPad* demuxer_pad);
+  void tell_ready();
   bool is_shown() const { return gst_object_has_as_parent(GST_OBJECT_CAST(get()), GST_OBJECT_CAST(bin_)); }
   // It is linked, and its data go on to somebody.
   bool is_heard() const { return gst_pad_is_linked(get()) && !refused_; }

@@ -137,12 +137,13 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
 
 void Track::end() {
   std::unique_lock lock(mutex_);
-  state_ = gst_pad_is_linked(pad_.get()) ? State::Ended : State::EndPending;
+  const bool is_linked = gst_pad_is_linked(pad_.get());
+  state_ = is_linked ? State::Ended : State::EndPending;
   expected_position_ = no_time;
-  if (state_ == State::EndPending) return;
   const std::optional<GstSegment> tail = timeline_.tail();
   lock.unlock();
-  pad_.finish(tail, seqnum());
+  if (is_linked) return pad_.finish(tail, seqnum());
+  if (!pad_.is_shown()) pad_.tell_ready();  // no file has anything of this track
 }
 
 void Track::stop_drained_stream() { streams_[1]->stop(); }
@@ -168,7 +169,7 @@ void Track::begin_seek(const SeekData& seek) {
 
 void Track::request_sought() {
   const SeekData& seek = *timeline_.seek();
-  // Players wait for every pad, and only a file shows one: the first, since there may be none behind the start.
+  // Players wait for every pad, and only a file shows one: the first, since there may be none in the seek's range.
   if (!pad_.is_shown()) return request(setting_.recording->first.id, setting_.recording->first.start);
   request(seek.recording.id, seek.recording.to_utc(seek.start));
 }
