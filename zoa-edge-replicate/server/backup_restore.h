@@ -22,7 +22,7 @@ class BackupRestore {
   // Then only a revert is accepted, in any state.
   bool has_error() const { return error_.has_value(); }
   bool is_busy() const { return steps_.busy() || download_ || restore_; }
-  // While it isn't busy, for a revert that it doesn't carry out itself.
+  // While it isn't busy, and where its files are nobody's any more or are reverted by others.
   void forget();
   // Set while this device is on trial as the new leader.
   const std::optional<std::string>& old_leader_address() const { return old_leader_address_; }

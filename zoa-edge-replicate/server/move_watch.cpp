@@ -57,6 +57,7 @@ void MoveWatch::look() {
   const bool is_over = manager_.has_started() && backup_restore_.state() == BackupRestore::State::Idle;
   if (is_over || export_import_.state != model::ExportImportState::Idle) {
     looks_ = {};
+    backup_restore_.forget();  // an upgrade that was refused has left the old leader's address
     return keep_crash_note(export_import_.state, export_import_.import_application);
   }
   if (++silent_looks_ >= most_looks_without_old_leader) take_back();
