@@ -4,6 +4,8 @@
 
 namespace http {
 
+using namespace std::chrono_literals;
+
 void set_up_heap() {
   // What is larger, as a store's whole state is, goes back at once. To set only one would freeze the other where it is.
   ::mallopt(M_MMAP_THRESHOLD, 4 << 20);
@@ -14,9 +16,11 @@ void set_up_heap() {
 
 audio_common::Task<> HeapTrim::run() {
   for (;;) {
-    while (!std::exchange(is_used_, false)) co_await used_.wait();
-    // Not only after the last request: a page that asks every second would keep for good what others took.
-    co_await clock_.sleep(std::chrono::seconds(3));
+    while (!is_used_) co_await used_.wait();
+    // Giving back costs as much as some requests, and so waits for the last one. But a page that asks every second must
+    // not keep for good what others took.
+    const auto latest = clock_.steady() + 1min;
+    while (std::exchange(is_used_, false) && clock_.steady() < latest) co_await clock_.sleep(3s);
     ::malloc_trim(0);
   }
 }

@@ -270,15 +270,22 @@ TEST_F(ServerTest, MemoryServesTheNextRequestAndThenGoesBack) {
     ::getrusage(RUSAGE_SELF, &after);
     return after.ru_minflt - before.ru_minflt;
   };
-  const auto pass_three_seconds = [&] {
-    loop_.run(turns());
-    clock_.advance(3s);
+  const auto pause = [&] {
+    for (int time = 0; time < 2; ++time) {
+      loop_.run(turns());
+      clock_.advance(3s);
+    }
     loop_.run(turns());
   };
-  pass_three_seconds();                                       // after the start
+  pause();                                                    // after the start
   for (int request = 0; request < 5; ++request) new_pages();  // until the pieces have found their places
   EXPECT_LT(new_pages(), 100);
-  pass_three_seconds();
+  pause();
+  EXPECT_GT(new_pages(), 700);
+  for (int second = 0; second < 70; ++second) {  // others ask on and on
+    talk("GET /song.mp3 HTTP/1.0\r\n\r\n");
+    clock_.advance(1s);
+  }
   EXPECT_GT(new_pages(), 700);
 }
 
