@@ -198,20 +198,22 @@ bool Container::is_mpeg_junk(const Packet& packet) const {
 
 // Some stations end each song with an empty Opus packet. The library refuses it, and goes on behind it. It also refuses
 // what is no Ogg any more, but only after it has searched 64 KB of that for a page.
-bool Container::is_empty_packet(int result, std::uint64_t bytes_read) const {
+bool Container::is_empty_packet(int result, std::int64_t bytes_taken) const {
   const bool is_ogg_opus = track().codec_id == AV_CODEC_ID_OPUS && source_->format() == std::string_view("ogg");
-  return is_ogg_opus && result == AVERROR_INVALIDDATA && bytes_read < 32 * 1024;
+  return is_ogg_opus && result == AVERROR_INVALIDDATA && bytes_taken < 32 * 1024;
 }
+
+std::int64_t Container::bytes_taken() const { return io_->pos - (io_->buf_end - io_->buf_ptr); }
 
 std::expected<std::unique_ptr<Packet>, DecoderError> Container::next_packet() {
   if (first_packet_) return std::move(first_packet_);
   auto packet = std::make_unique<Packet>();
   for (;;) {
-    const std::uint64_t begin = position_;
+    const std::int64_t begin = bytes_taken();
     const int result = library().av_read_frame(format_, packet->av);
     if (result < 0) {
       if (result == AVERROR_EOF && !source_error_) return nullptr;
-      if (is_empty_packet(result, position_ - begin)) continue;
+      if (is_empty_packet(result, bytes_taken() - begin)) continue;
       return std::unexpected(failure(result));
     }
     const bool wanted =

@@ -49,7 +49,8 @@ class Container {
   std::expected<void, DecoderError> select_track();
   std::expected<void, DecoderError> describe_mpeg(AVCodecParameters& track);
   bool is_mpeg_junk(const Packet& packet) const;
-  bool is_empty_packet(int result, std::uint64_t bytes_read) const;
+  bool is_empty_packet(int result, std::int64_t bytes_taken) const;
+  std::int64_t bytes_taken() const;  // by the format, without what was read ahead for it
   bool take_flac_header(const Packet& packet);
   DecoderError failure(int code);
 
@@ -57,7 +58,7 @@ class Container {
   static std::int64_t seek_callback(void* self, std::int64_t offset, int whence);
 
   std::unique_ptr<PlainSource> source_;
-  std::uint64_t position_ = 0;                // in the source
+  std::uint64_t position_ = 0;                // in a source that can seek
   std::optional<DecoderError> source_error_;  // what the library's own error code can't carry
   AVIOContext* io_ = nullptr;
   AVFormatContext* format_ = nullptr;

@@ -207,6 +207,15 @@ TEST(Decoding, OpusSongsFollowEachOtherEachAsLoudAsItsHeaderSays) {
   }
 }
 
+TEST(Decoding, AnEmptyOpusPacketEndsNoFileWhereMoreOfThatMustBeRead) {
+  const std::string songs = content("two_songs_opus.ogg");
+  const std::size_t last_page = songs.size() - 28;
+  const std::string gap(31'000, ' ');  // puts that page behind the first 32 KB
+  const Played played = play(songs.substr(0, last_page) + gap + songs.substr(last_page) + songs + gap);
+  EXPECT_EQ(played.error, std::nullopt);
+  EXPECT_GT(played.frames.size(), 180'000u);
+}
+
 TEST(Decoding, WhatIsNoSoundFileIsAnError) {
   EXPECT_EQ(play(std::string(100'000, ' ')).error, (DecoderError{Unsupported, "no suitable format reader found"}));
   EXPECT_EQ(play("").error, (DecoderError{Unsupported, "no suitable format reader found"}));

@@ -16,12 +16,12 @@ inline std::string content(const std::string& name) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// A stream that fails in the end, or a file.
+// A stream that comes in pieces and fails in the end, or a file.
 class TextSource final : public MediaSource {
  public:
   TextSource(std::string text, std::optional<DecoderError> end) : text_(std::move(text)), end_(std::move(end)) {}
   std::expected<std::size_t, DecoderError> read(std::span<std::byte> buffer) override {
-    const std::size_t count = std::min({buffer.size(), text_.size() - read_, std::size_t{700}});
+    const std::size_t count = std::min({buffer.size(), text_.size() - read_, end_ ? 700 : buffer.size()});
     if (count == 0 && end_) return std::unexpected(*end_);
     std::memcpy(buffer.data(), text_.data() + read_, count);
     read_ += count;
