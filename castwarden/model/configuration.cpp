@@ -72,7 +72,9 @@ std::string Configuration::new_id() {
 void Configuration::shift_prios(int from, int by) {
   for (SourceConfig& source : sources)
     if (source.prio >= from) source.prio += by;
-  if (sip_prio >= from) sip_prio += by;
+  // A source that is appended comes behind SIP's, also while that one is away.
+  const bool appends = by > 0 && from > int(sources.size());
+  if (sip_prio >= from && !appends) sip_prio += by;
 }
 
 Checked<> Configuration::check_duplicates(const SourceConfig& candidate) const {

@@ -185,6 +185,12 @@ TEST(Configuration, SipComesBackToItsRank) {
   EXPECT_EQ(ranks(list), "1B ");
   list.sync_internal_sources(std::array<std::string, 1>{"SIP-3"});
   EXPECT_EQ(ranks(list), "1SIP-3 2B ");
+
+  ASSERT_TRUE(list.set_prio(list.sources.back(), 2));
+  list.remove_sip_source("SIP-3");
+  for (const char* const stream : {"QUIRNSiren-0", "SIP-4"})
+    list.sync_internal_sources(std::array<std::string, 2>{"QUIRNSiren-0", stream});
+  EXPECT_EQ(ranks(list), "1B 2SIP-4 3QUIRNSiren-0 ");
 }
 
 TEST(ConfigurationFile, OneWrittenByHandIsPutInOrderOrRefused) {
