@@ -1,6 +1,7 @@
 #include "recorder/takebox_av/buffer/packet_buffer.h"
 
 #include <algorithm>
+#include <ranges>
 #include <thread>
 #include <utility>
 
@@ -20,6 +21,15 @@ constexpr std::int64_t too_late = 30'000'000;
 std::size_t PacketBuffer::Stream::first_group_size() const {
   const auto ends_group = [](const Packet& entry) { return !entry || is_key_frame(*entry); };
   return first() ? std::find_if(queue.begin() + 1, queue.end(), ends_group) - queue.begin() : 0;
+}
+
+void PacketBuffer::Stream::follow_clock() {
+  std::optional<std::int64_t> ahead;
+  for (const Packet& packet : queue | std::views::reverse) {
+    if (!packet || packet->pos <= 0) continue;
+    if (!ahead) ahead = packet->pos - packet->dts;
+    if (clock_was_set(packet->pos - packet->dts, *ahead)) packet->pos = packet->dts + *ahead;
+  }
 }
 
 PacketBuffer::recording_packet_buffer(std::int64_t pre_duration, std::int64_t max_size, int stream_count,
@@ -44,6 +54,8 @@ void PacketBuffer::set_max_streams(int count) {
 
 void PacketBuffer::starting_recording() {
   std::lock_guard guard(lock_);
+  // Else the recording would begin with the old date, and end before the trigger, where the clock was set.
+  for (Stream& stream : streams_) stream.follow_clock();
   extra_wait_ = target_duration_;
   last_pop_time_ = steady_clock::now();
   pre_buffering_ = false;

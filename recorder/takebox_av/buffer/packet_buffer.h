@@ -7,6 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <cstdlib>
 #include <deque>
 #include <expected>
 #include <limits>
@@ -16,6 +17,13 @@
 
 #include "recorder/readers/readerkit/packet.h"
 #include "recorder/takebox_av/buffer/memory_control.h"
+
+namespace recorder {
+// Between two packets, if the wall clock was so far ahead of their time stamps.
+inline bool clock_was_set(std::int64_t ahead, std::int64_t ahead_later) {
+  return std::abs(ahead - ahead_later) > 5'000'000;
+}
+}  // namespace recorder
 
 struct recording_packet_buffer {
  public:
@@ -48,6 +56,7 @@ struct recording_packet_buffer {
 
     const AVPacket* first() const { return queue.empty() ? nullptr : queue.front().get(); }
     std::size_t first_group_size() const;  // up to the next key frame or mark
+    void follow_clock();                   // dates all packets by the newest one, if the clock was set since they came
   };
 
   // With the lock held.

@@ -5,6 +5,7 @@
 
 #include "glib_support/error.h"
 #include "glib_support/handles.h"
+#include "recorder/takebox_av/buffer/packet_buffer.h"
 #include "recorder/takebox_av/buffer/stop_state.h"
 #include "recorder/takebox_av/common/log.h"
 #include "recorder/takebox_av/common/time_texts.h"
@@ -67,8 +68,7 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
 }
 
 bool SegmentWriter::is_misdated(const AVPacket& next) const {
-  constexpr std::int64_t most = 5'000'000;
-  return next.pos > 0 && std::abs(next.pos - (start_time_ + next.dts - begin_)) > most;
+  return next.pos > 0 && clock_was_set(start_time_ - begin_, next.pos - next.dts);
 }
 
 SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {

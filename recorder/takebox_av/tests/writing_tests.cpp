@@ -130,12 +130,17 @@ TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
   parameters.output = this;
   parameters.audio_settings = audio.get();
   parameters.stream_count = 1;
-  for (const auto& [ends_by_itself, last] : {std::pair(false, 1002), {true, 1003}}) {
-    PacketBuffer buffer(0, 1 << 30, 1, false, nullptr);
+  const struct {
+    bool ends_by_itself, waits_for_start;
+    int last;
+  } cases[] = {{false, false, 1002}, {true, false, 1003}, {false, true, 9003}};
+  for (const auto& [ends_by_itself, waits_for_start, last] : cases) {
+    PacketBuffer buffer(0, 1 << 30, 1, waits_for_start, nullptr);
     for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, 9002}}) {
       buffer.push(packet_of({.time = time * second, .wall_clock = clock * second}), 0);
     }
     buffer.push(nullptr, 0);
+    if (waits_for_start) buffer.starting_recording();
     parameters.packet_buffer = &buffer;
     parameters.stop_requested = ends_by_itself;
     parameters.stop_mode = STOP_MODE_POST_DURATION;
