@@ -39,7 +39,9 @@ bool SegmentWriter::create_recording_entry(const AVPacket& first, std::int64_t b
   begin_ = first.dts;
   std::ranges::fill(ends_, begin_);
   start_time_ = first.pos;
-  if (first.pos <= 0) {
+  if (first.pos > 0) {
+    clock_ahead_ = first.pos - first.dts;
+  } else {
     start_time_ = g_get_real_time() - (buffered + first.duration);
     log_info("Got no stream custom time, using fallback time");
   }
@@ -68,7 +70,7 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
 }
 
 bool SegmentWriter::is_misdated(const AVPacket& next) const {
-  return next.pos > 0 && clock_was_set(start_time_ - begin_, next.pos - next.dts);
+  return clock_ahead_ && next.pos > 0 && clock_was_set(*clock_ahead_, next.pos - next.dts);
 }
 
 SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {

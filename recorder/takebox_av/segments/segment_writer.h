@@ -59,6 +59,7 @@ struct takebox_av_data {
 
   std::atomic<const char*> client_id_ = nullptr;  // the output's
   std::int64_t start_time_ = 0;
+  std::optional<std::int64_t> clock_ahead_;  // of the packets' time, if the first one told it
   // In the packets' time.
   std::int64_t origin_ = 0;         // what is written as 0
   std::int64_t begin_ = 0;          // of the segment, at start_time_

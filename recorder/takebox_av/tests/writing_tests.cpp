@@ -148,6 +148,11 @@ TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
     RecordingControl().run(parameters);
     EXPECT_EQ(ends.back(), last * second);
   }
+
+  // A network device's clock may be another, and be known only after a while.
+  SegmentWriter dated_by_ours(1, {}, audio.get(), *this, nullptr, parameters);
+  ASSERT_TRUE(dated_by_ours.create_recording_entry(*packet_of({}), 0));
+  EXPECT_FALSE(dated_by_ours.is_misdated(*packet_of({.time = second, .wall_clock = 1001 * second})));
 }
 
 TEST_F(Writer, APipeOrSocketGetsWhatAFileGets) {
