@@ -17,6 +17,8 @@ constexpr auto longest_silence_in_a_crowd = 5s;
 constexpr auto longest_silence_in_want = 500ms;
 // Then those who read slowly have to go, too.
 constexpr auto longest_want = 2s;
+// At last also those who read at a phone's pace, which gets a large text in this time: a few could keep all others out.
+constexpr auto longest_want_for_phones = 30s;
 
 // Who has no more than this keeps nobody waiting, even if all had as much: an upload over HTTP/2, for one.
 constexpr std::size_t fair_share = most_held / 2 / most_connections;
@@ -41,7 +43,7 @@ Budget::Held::Held(Client& client, std::size_t size, const std::string* shared)
   client.held_ += size;
   budget.held_ += size_of_entry;
   if (!shared || budget.shared_[shared]++ == 0) budget.held_ += size;
-  if (budget.is_used_up()) budget.end_who_are_behind(most_held);
+  if (budget.is_used_up()) budget.end_who_are_behind(most_held, 1ms);
 }
 
 Budget::Held& Budget::Held::operator=(Held&& other) noexcept {
@@ -90,13 +92,14 @@ Task<> Budget::take_http2_place() {
 Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
   auto turn = co_await turns_.lock();
   const base::AtEnd done([this] { lacks_memory_ = false; });
+  const auto last = clock_.steady() + longest_want_for_phones;
   auto end = clock_.steady() + longest_want;
   while (holds_more_than(most_held / 2)) {
     lacks_memory_ = true;
     crowd_.notify_all();
     co_await clock_.wait_until(end, room_);
     if (clock_.steady() < end) continue;
-    end_who_are_behind(most_held / 2);
+    end_who_are_behind(most_held / 2, clock_.steady() < last ? 0ms : 1ms);
     end = clock_.steady() + longest_want;
   }
   co_return turn;
@@ -129,14 +132,13 @@ bool Budget::holds_more_than(std::size_t most) const {
   return held_ > most + leaving;
 }
 
-// Those first who have let most bytes wait for longest.
-void Budget::end_who_are_behind(std::size_t most) {
-  // When all is used up, who reads fast enough goes too, and who had no time to begin: a change may have many texts.
-  const Clock::Steady::duration least = is_used_up() ? 1ms : 0ms;
+// Those first who have let most bytes wait for longest. Where each counts as silent for a moment at least, who reads
+// fast enough goes too, and who had no time to begin: a change may have many texts.
+void Budget::end_who_are_behind(std::size_t most, Clock::Steady::duration least_silence) {
   const auto behind = [&](const Client* client) {
     const auto since = client->waiting_since();
     if (client->is_given_up_ || !(since || client->drop_texts)) return 0.;
-    const auto silence = since ? std::max(clock_.steady() - *since, least) : least;
+    const auto silence = since ? std::max(clock_.steady() - *since, least_silence) : least_silence;
     return client->held_ * std::chrono::duration<double>(silence).count();
   };
   while (holds_more_than(most)) {

@@ -88,6 +88,19 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
   }
   EXPECT_TRUE(slower.is_closed && has_room);
   EXPECT_FALSE(slow.is_closed);
+
+  // As fast as a phone, they have time for one text.
+  FakeClient phone(budget_);
+  Budget::Held third(phone, 22 * megabyte);
+  has_room = false;
+  tasks_.spawn(wait());
+  for (int second = 0; second < 30; ++second) {
+    EXPECT_FALSE(slow.is_closed || phone.is_closed || has_room);
+    slow.since = phone.since = clock_.steady() + 5s;
+    pass(1s);
+  }
+  EXPECT_TRUE(phone.is_closed && has_room);
+  EXPECT_FALSE(slow.is_closed);
 }
 
 TEST_F(BudgetTest, WhoWaitsForAPlaceSendsTheSilentAway) {
