@@ -120,8 +120,11 @@ class Replication(unittest.TestCase):
         device.play_all_day(OLD)
         device.ask('insert_card')
         before = device.files_at_rest().keys()
+        user = {'X-Forwarded-For': '10.0.0.5'}
+        self.assertEqual(device.request('POST', '/restore/upgrade', None, user).status, 409)  # out of turn
         for end, status, level in ('revert', 202, OLD), ('commit', 200, NEW):
             self.assertEqual(device.upload(form(self.archive)).status, 200)
+            device.request('GET', '/status', None, user)
             device.crash()
             self.assertEqual(device.status('exportImport')['currentState'],
                              {'type': 'importSuccess', 'importApplication': 'existingSite'})

@@ -16,9 +16,9 @@ constexpr std::chrono::seconds time_between_looks{30};
 constexpr int most_looks_without_old_leader = 7;  // the first may come right after its last request
 constexpr int most_looks_without_new_leader = 8;
 
-// Nothing when it doesn't answer.
+// Nothing when it doesn't answer. It hears by the query who asks: the old leader's address may have changed.
 std::optional<bool> is_on_trial(const device::Member& new_leader) {
-  const auto text = device::MemberClient(new_leader).get("/status");
+  const auto text = device::MemberClient(new_leader).get("/status?fromOldLeader=true");
   const auto status = text ? jansson_support::parse(*text).value_or(nullptr) : nullptr;
   if (!status) return std::nullopt;
   const json_t* const change = json_object_get(status.get(), "changeLeader");
@@ -39,10 +39,10 @@ MoveWatch::MoveWatch(const ExportImportStatus& export_import, device::ServiceMan
 
 void MoveWatch::notice(const Exchange& request) {
   const std::string_view path = request.path();
-  const auto sender = request.sender();
-  const bool is_from_old_leader = sender && (path.starts_with("/services/") || path.starts_with("/restore/") ||
-                                             sender == backup_restore_.old_leader_address());
-  if (is_from_old_leader || path.starts_with("/changeLeader/")) begin();
+  const bool is_from_other_device =
+      request.sender() && (path.starts_with("/services/") || path.starts_with("/restore/"));
+  if (is_from_other_device || path.starts_with("/changeLeader/")) return begin();
+  if (request.query("fromOldLeader") == "true") silent_looks_ = 0;
 }
 
 void MoveWatch::begin() {
