@@ -115,6 +115,7 @@ class ChangeLeader(unittest.TestCase):
         old, new = self.old, self.new
         for crashed, patience in (new, 60), (old, 300):  # the other one looks every 30 s, or has waited for 3 min
             self.assertEqual(old.change_leader('start', new)['type'], 'readyToCommit')
+            old.fault('StartService', error='Slow.', times=1)
             crashed.crash()
             eventually(lambda: (self.leads(old), self.leads(new)) == (True, False), patience)
             old.wait_for_music(LEVEL)

@@ -140,8 +140,10 @@ Operation::Step Operation::stop_remote_services() {
 }
 
 Operation::Step Operation::start_local_services() {
+  // A unit that is slow may end the first start; the second goes on with the others, or nobody would.
   const auto run = [this] {
-    return outcome_of(manager_.perform(appropriate_start()), ErrorReason::StartLocalServices);
+    const bool started = manager_.perform(appropriate_start()) || manager_.perform(appropriate_start());
+    return outcome_of(started, ErrorReason::StartLocalServices);
   };
   return {OldLeaderStartingDezuServices, run, "Failed to start local services"};
 }
