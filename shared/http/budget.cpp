@@ -18,7 +18,7 @@ constexpr auto longest_silence_in_want = 500ms;
 // Then those who read slowly have to go, too.
 constexpr auto longest_want = 2s;
 // At last also those who read at a phone's pace, which gets a large text in this time: a few could keep all others out.
-constexpr auto longest_want_for_phones = 30s;
+constexpr auto longest_want_for_phones = 60s;
 
 // Who has no more than this keeps nobody waiting, even if all had as much: an upload over HTTP/2, for one.
 constexpr std::size_t fair_share = most_held / 2 / most_connections;

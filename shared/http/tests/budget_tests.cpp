@@ -94,7 +94,7 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
   Budget::Held third(phone, 22 * megabyte);
   has_room = false;
   tasks_.spawn(wait());
-  for (int second = 0; second < 30; ++second) {
+  for (int second = 0; second < 60; ++second) {
     EXPECT_FALSE(slow.is_closed || phone.is_closed || has_room);
     slow.since = phone.since = clock_.steady() + 5s;
     pass(1s);
