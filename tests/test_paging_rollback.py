@@ -132,10 +132,11 @@ class Rollback(PagingTest):
         self.expect(500, 'PUT', path, source('externalRtp', name='Newest'))
         self.assertEqual(self.picture(), before)
 
-    def test_a_replacement_leaves_no_trace_although_the_leader_carries_it_out_after_its_time(self):
-        for late in 1, 2:
-            with self.subTest(late=late), concurrent.futures.ThreadPoolExecutor() as pool:
-                request = self.prepare('replace a stream by a stream')
+    def test_a_change_leaves_no_trace_although_the_leader_carries_it_out_after_its_time(self):
+        replacement = 'replace a stream by a stream'
+        for name, late in (replacement, 1), (replacement, 2), ('move a line-in', 1):
+            with self.subTest(name, late=late), concurrent.futures.ThreadPoolExecutor() as pool:
+                request = self.prepare(name)
                 before = self.picture()
                 self.leader.requests()
                 self.leader.fault(how='refuse', nth=late, path='/v3.0', status=504)
@@ -152,7 +153,7 @@ class Rollback(PagingTest):
     def test_a_step_that_fails_twice_is_reported_and_the_others_still_run(self):
         request = self.prepare('make a line-in')
         before = self.picture()
-        self.leader.fault(how='refuse', path='/v3.0', count=3, status=504)
+        self.leader.fault(how='refuse', path='/v3.0', count=5, status=504)
         begin = time.monotonic()
         reply = self.expect(500, *request)
         self.assertGreaterEqual(time.monotonic() - begin, 2)

@@ -270,7 +270,7 @@ class Others(Sources):
 
         untouched = self.site_picture()
         self.leader.fault(how='timeout', path='/v3.0')
-        self.leader.fault(how='refuse', path='/v3.0', count=2)
+        self.leader.fault(how='refuse', path='/v3.0', count=3)
         self.expect(500, 'POST', 'pagingSources', source('lineIn', A, 10, 'Gate'))
         left, = shown()
         self.assertEqual(left[:3], ('lineIn', 'Gate', 10))

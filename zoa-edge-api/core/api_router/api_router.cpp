@@ -221,6 +221,7 @@ Task<> ApiRouter::replay_leftovers() {
 // Newest first: a certificate can only go after the account that uses it.
 Task<std::vector<CallServiceError>> ApiRouter::roll_back(std::span<const TransactionRow> steps) {
   std::vector<CallServiceError> errors;
+  if (!steps.empty()) co_await leader_.wait_for_late_batches();
   for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
     const Result<> undone = co_await undo(*step);
     if (!undone) errors.push_back(undone.error());

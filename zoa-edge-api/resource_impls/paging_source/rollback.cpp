@@ -91,18 +91,8 @@ Result<SoundSettings> former_sound(const DbReader& db, const auto& values) {
   return resolve_sound_and_latency_update(db, {values.sound_profile, values.latency});
 }
 
-// The leader may carry out a batch although its time was up, but it takes one after another: whatever is still to come
-// of a failed change is in the site when it has answered this one.
-Task<Result<AudioSite>> read_site_behind(RequestContext& context, const Batch& batch) {
-  const auto sent = co_await send_batch(context, batch);
-  if (!sent) co_return passed_on(sent);
-  co_return context.leader.read_audio_site_data();
-}
-
 Task<Result<>> replay(RequestContext& context, const undo::CreateExternalPagingSource& step) {
-  const Batch nothing;
-  auto site = context.leader.read_audio_site_data();
-  if (site && site->zone(step.zone_id)) site = co_await read_site_behind(context, nothing);
+  const auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
   if (site->zone(step.zone_id)) co_return Result<>();
   ExternalSourceRollbackData source = step.external_rtp_source;
@@ -117,9 +107,7 @@ Task<Result<>> replay(RequestContext& context, const undo::CreateExternalPagingS
 }
 
 Task<Result<>> replay(RequestContext& context, const undo::CreateAudioSitePagingSource& step) {
-  const Batch nothing;
-  auto site = co_await read_site_showing(context, step.device_id, step.source_type);
-  if (site && site->zone(step.zone_id)) site = co_await read_site_behind(context, nothing);
+  const auto site = co_await read_site_showing(context, step.device_id, step.source_type);
   if (!site) co_return passed_on(site);
   if (site->zone(step.zone_id)) co_return Result<>();
   const auto sound = former_sound(context.db, step);
@@ -131,15 +119,15 @@ Task<Result<>> replay(RequestContext& context, const undo::CreateAudioSitePaging
 }
 
 Task<Result<>> replay(RequestContext& context, const undo::RemoveAudioSitePagingSource& step) {
-  auto site = context.leader.read_audio_site_data();
+  const auto site = context.leader.read_audio_site_data();
   if (!site) co_return passed_on(site);
-  Batch priorities;
-  build_selection_prio_ops(priorities, moves_undone(step.audio_site_priority_patch, *site));
-  site = co_await read_site_behind(context, priorities);
-  if (!site) co_return passed_on(site);
-  if (!site->zone(step.zone_id)) co_return Result<>();
-  const Batch removal = remove_audio_site_paging_source(*site, step.zone_id, step.device_id, step.source_type);
-  co_return co_await send_batch(context, removal);
+  Batch batch;
+  build_selection_prio_ops(batch, moves_undone(step.audio_site_priority_patch, *site));
+  if (site->zone(step.zone_id)) {
+    std::ranges::move(remove_audio_site_paging_source(*site, step.zone_id, step.device_id, step.source_type),
+                      std::back_inserter(batch));
+  }
+  co_return co_await send_batch(context, batch);
 }
 
 // Sends nothing where nothing would change: a change of the defaults has one of these for every source, and with a

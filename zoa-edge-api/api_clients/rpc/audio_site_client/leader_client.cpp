@@ -99,6 +99,14 @@ Task<Result<>> LeaderClient::send_json_patch_batch(std::string body) {
   co_return Result<>();
 }
 
+Task<> LeaderClient::wait_for_late_batches() {
+  constexpr int attempts = 2;
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    const auto behind = co_await send_json_patch_batch("[]");
+    if (behind || behind.error().kind != ErrorKind::TimeOut) co_return;
+  }
+}
+
 Task<Result<ClassSetting>> LeaderClient::patch_class_setting(Uuid id, ClassSettingPatch patch) {
   LeaderRequest request{json::compact(patch), "/v3.0/classSettings/" + text(id), "application/json", "PATCH"};
   const auto answer = co_await send_request(std::move(request));

@@ -73,6 +73,9 @@ class LeaderClient {
   // The body of a 2xx answer. A device's refusal that has no kind of its own is a ProxyCgiError with its body.
   Task<Result<std::string>> send_request(LeaderRequest request);
   Task<Result<>> send_json_patch_batch(std::string body);  // json::compact of a list of JsonPatchEntry
+  // The leader may carry out a batch although its time was up, but it takes one after another. Returns when the site
+  // shows whatever comes of the earlier ones, as far as the leader can be waited for.
+  Task<> wait_for_late_batches();
   Task<Result<ClassSetting>> patch_class_setting(Uuid id, ClassSettingPatch patch);
   Task<Result<std::string>> send_device_proxy_request(DeviceProxyRequest request);  // the answer is UTF-8
 
