@@ -166,6 +166,9 @@ class Kinds(Sources):
             self.assertNotIn('sip', minimal['options'])
             self.assertEqual([request['path'] for request in self.leader.requests()], ['/v3.0'])
 
+            self.leader.load_devices(state={B: {'accounts': {'desk': {'Password': 987654321987654321}}}})
+            self.expect(500, 'GET', path)
+            self.assertNotIn('987654321987654321', self.site.log(UNIT))
             self.leader.load_devices(state={B: {'accounts': {}}})
             self.assertEqual(self.refusal('GET', path), (500, 'The underlying sip account was not found'))
             self.expect(200, 'DELETE', path)

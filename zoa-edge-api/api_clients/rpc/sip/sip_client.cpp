@@ -54,7 +54,9 @@ Result<T> unwrapped(const Result<std::string>& answer, const Uuid& device) {
   if (!answer) return passed_on(answer);
   auto root = json::read<Root<T>>(*answer);
   if (root) return std::move(root->content);
-  audio_common::log::error(target, "{}", root.error().message());
+  // The reader's text may quote a password.
+  audio_common::log::error(target, "The SIP {} does not read, from column {} on.", wrapper<T>.subject,
+                           root.error().column);
   return internal_error("Failed to parse SIP {} for device with id {}", wrapper<T>.subject, text(device));
 }
 
