@@ -551,6 +551,24 @@ class Others(Sources):
         self.expect(200, 'DELETE', path)
         self.assertEqual((self.device(B)['accounts'], self.device(B)['certificates']), ({}, {}))
 
+    def test_a_sip_source_that_others_move_to_and_fro_within_one_turn_keeps_its_account(self):
+        self.show_sip_sources()
+        selection = self.in_site(self.create('sipPaging', A, sip=sip())['id'])[1]['id']
+        theirs = self.device(A)['accounts']['desk'] | {'Password': 'theirs'}
+        self.leader.load_devices(state={B: {'accounts': {'desk': theirs}}})
+        before = [self.device(device)['accounts'] for device in (A, B)]
+        self.settle()
+        self.leader.batch(heard=False, changes=[add(f'/sourceSelections/{selection}/source', link(f'{B} SIP'))])
+        self.leader.fault(how='hold', path=C)
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            reply = pool.submit(self.api, 'POST', 'pagingSources', source('lineIn', C))
+            eventually(self.leader.held)
+            self.leader.set(f'/sourceSelections/{selection}/source', link(f'{A} SIP'))
+            self.leader.release()
+            self.assertEqual(reply.result().status, 201)
+        self.settle()
+        self.assertEqual([self.device(device)['accounts'] for device in (A, B)], before)
+
     def test_with_a_source_goes_its_own_account_only(self):
         self.show_sip_sources()
         other = self.create('sipPaging', B, sip=sip(tls()))['id']

@@ -46,7 +46,9 @@ void follow_paging_zones(Change& change, const AudioSite& site) {
     row.device_id = device;
     change.rows.update(row);
     log_after_commit(change.context, fmt::format("Paging source {} follows its zone to {}.", text(row.id), named(row)));
-    if (former.sip_acc_id && former.device_id != device) {
+    std::vector<Uuid>& to_follow = change.accounts_to_follow;
+    if (former.sip_acc_id && former.device_id != device && std::ranges::count(to_follow, row.zone_id) == 0) {
+      to_follow.push_back(row.zone_id);
       change.context.after_commit([&context = change.context, former] { return follow_with_sip(context, former); });
     }
   }

@@ -34,6 +34,8 @@ struct Change {
   RequestContext& context;
   PendingRows rows;
   FollowedSite& followed;
+  // Zones whose SIP account follows after the commit, from where it was when the first of several moves was met.
+  std::vector<Uuid> accounts_to_follow = {};
 };
 
 // Makes every row say what its zone plays now, and one for each paging zone that has none: others have made it, or it
