@@ -569,6 +569,15 @@ class Others(Sources):
         self.settle()
         self.assertEqual([self.device(device)['accounts'] for device in (A, B)], before)
 
+    def test_a_sip_account_that_cannot_follow_takes_calls_on_one_device_only(self):
+        self.show_sip_sources()
+        id = self.create('sipPaging', A, sip=sip())['id']
+        self.settle()
+        self.leader.fault(how='refuse', nth=2, path=B)
+        self.leader.set(f'/sourceSelections/{self.in_site(id)[1]["id"]}/source', link(f'{B} SIP'))
+        self.settle()
+        self.assertEqual([list(self.device(device)['accounts']) for device in (A, B)], [['desk'], []])
+
     def test_with_a_source_goes_its_own_account_only(self):
         self.show_sip_sources()
         other = self.create('sipPaging', B, sip=sip(tls()))['id']

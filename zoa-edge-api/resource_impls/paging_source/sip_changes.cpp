@@ -108,14 +108,16 @@ Task<Result<>> copy_sip(LeaderClient& leader, Uuid from, const Row& row, const R
   if (!account) co_return passed_on(account);
   auto configuration = co_await sip::get_sip_configuration(leader, from);
   if (!configuration) co_return passed_on(configuration);
-  (*account)->certificate.reset();
-  const auto written = co_await sip::set_sip_account(leader, to, **account);
   const auto takes_calls_there = [&](const Row& other) {
     return other.id != row.id && other.device_id == to && kind_of(other.source_type).is.sip;
   };
-  if (!written || std::ranges::any_of(rows, takes_calls_there)) co_return written;
-  take_calls(*configuration);
-  co_return co_await sip::set_sip_configuration(leader, to, *configuration);
+  if (std::ranges::none_of(rows, takes_calls_there)) {
+    take_calls(*configuration);
+    const auto written = co_await sip::set_sip_configuration(leader, to, *configuration);
+    if (!written) co_return written;
+  }
+  (*account)->certificate.reset();
+  co_return co_await sip::set_sip_account(leader, to, **account);  // last, or after a failure both take the calls
 }
 
 }  // namespace
