@@ -2,7 +2,9 @@
 
 import contextlib
 import datetime
+import os
 import time
+import unittest
 
 from harness import EXTERNAL_BROKER, SiteTest, eventually, main
 
@@ -100,6 +102,26 @@ class Scheduler(SiteTest):
             topic, report = events.next()
             self.assertEqual(topic, f'{site}/error/settings')
             self.assertIn('Received malformed external MQTT message: ', report['error'])
+
+    @unittest.skipIf('sanitize' in os.environ.get('SITE_BUILD', ''), 'a sanitizer keeps what is given back')
+    def test_memory_of_a_change_by_the_center_goes_back(self):
+        def has_little():
+            _, status = self.site.run('cat', f'/proc/{self.site.state("cuecaster.service")["pid"]}/status')
+            return int(status.split('VmRSS:')[1].split()[0]) < 25_000
+
+        site = f'site/{self.site.id}'
+        hours = {str(hour): {'Interval': {'start': f'{hour:02}:00', 'end': f'{hour:02}:59'}} for hour in range(24)}
+        plan = schedule('music', {}) | {'enabled': False}
+        plan['entries']['entry']['events']['AbsoluteEvents'] = hours
+        self.addCleanup(self.site.expect, 'cuecaster', 'PUT', '/configuration/schedules', {})
+        self.site.expect('cuecaster', 'PUT', '/configuration/schedules', {str(number): plan for number in range(1000)})
+        self.site.expect('cuecaster', 'PUT', '/configuration/allowApiCallsOverExternalMqtt', True)
+        eventually(has_little)
+        with self.site.subscribe(f'{site}/event/scheduler/configuration', broker=EXTERNAL_BROKER) as events:
+            events.next()
+            self.site.publish(f'{site}/settings/center-schedule', {'sequenceNumber': 8}, broker=EXTERNAL_BROKER)
+            events.next()
+        eventually(has_little)
 
 
 class DestroyedSite(SiteTest):

@@ -117,11 +117,12 @@ void unsubscribe_external_api(const CuecasterContext& context) {
   log_failure(context.external_broker.unsubscribe(topic));
 }
 
-Task<> external_mqtt_task(CuecasterContext& context, std::shared_ptr<postwire::Events> events) {
+Task<> external_mqtt_task(CuecasterContext& context, std::shared_ptr<postwire::Events> events, http::Server& server) {
   while (auto event = co_await events->receive()) {
     const auto guard = co_await context.mutex.lock();
     Task<> handled = std::visit([&](auto& e) { return handle(context, std::move(e)); }, *event);
     co_await std::move(handled);
+    server.note_use();
   }
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "cuecaster/engine/context.h"
+#include "http/server.h"
 
 namespace cuecaster::engine {
 
@@ -12,7 +13,7 @@ void publish_configuration(const CuecasterContext& context);
 void subscribe_external_api(const CuecasterContext& context);
 void unsubscribe_external_api(const CuecasterContext& context);
 
-// Handles what the link reports; runs as long as the service does.
-Task<> external_mqtt_task(CuecasterContext& context, std::shared_ptr<postwire::Events> events);
+// Handles what the link reports; runs as long as the service does. The server gives back what a change took.
+Task<> external_mqtt_task(CuecasterContext& context, std::shared_ptr<postwire::Events> events, http::Server& server);
 
 }  // namespace cuecaster::engine

@@ -113,7 +113,7 @@ Task<std::expected<void, std::string>> start_and_serve(ServiceSettings settings)
   const auto listening = server.listen(settings.address);
   if (listening) {
     audio_common::Tasks tasks(loop);
-    tasks.spawn(external_mqtt_task(context, events));
+    tasks.spawn(external_mqtt_task(context, events, server));
     tasks.spawn(supervise_site(context, settings.site_settings_file, static_cast<std::uint16_t>(model::random_word())));
     tasks.spawn(tick_every_second(context));
     co_await wait_for_sigterm();
