@@ -182,6 +182,17 @@ def sought_at_once(name):
             assert player.pipeline.get_bus().timed_pop_filtered(20 * Gst.SECOND, Gst.MessageType.EOS), (kind, start, stop)
 
 
+def sought_behind_loss(name):
+    """A player whose recording has lost its first file is told so, and plays the last one."""
+    (recording,), properties = recordings_of(name)
+    with Player(**properties) as player:
+        player.pipeline.set_state(Gst.State.PAUSED)
+        eventually(player.messages, 20)
+        assert player.seek(utc(recording['segments'][-1]['start']) - utc(recording['start']), on_top=True)
+        eventually(lambda: player.tracks, 20)
+        assert player.play().tracks['audio_0'].packets
+
+
 def applied(name, *kinds):
     """An application plays it, or one of its tracks, to the end: again, and after one seek and several in a row."""
     (recording,), properties = recordings_of(name)

@@ -101,6 +101,9 @@ class Recordings(ElementTest):
         packets, messages = json.loads(self.check('told', recording['id']).splitlines()[-1])
         self.assertTrue(packets and messages)
 
+        pathlib.Path(recording['folder'], recording['segments'][0]['file']).unlink()
+        self.check('sought_behind_loss', recording['id'])
+
     def test_local_files_play_without_the_services(self):
         recording = self.stored('opus', 'matroska')
         code, output = self.site.run(

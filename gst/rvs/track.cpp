@@ -63,6 +63,7 @@ void Track::stop() {
     ++era_;
     state_ = State::Idle;
     demuxer_pad_ = nullptr;
+    only_shows_ = false;
     timer_ = {};
   }
   search_.reset();
@@ -97,7 +98,7 @@ void Track::dispose() {
 }
 
 void Track::request(std::string recording_id, Time start) {
-  const Time stop = timeline_.seek() && pad_.is_shown() ? timeline_.seek()->utc_stop : no_time;
+  const Time stop = timeline_.seek() && !only_shows_ ? timeline_.seek()->utc_stop : no_time;
   search_ = setting_.source->get_segment({*setting_.recording, data_, std::move(recording_id), start, stop, turns(),
                                           std::bind_front(&Track::on_segment, this)});
 }
@@ -112,7 +113,7 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
     post(bin_.get(), resource_failure(GST_RESOURCE_ERROR_READ, "get segment error: " + why), GST_MESSAGE_WARNING);
   };
   if (!answer) warn(answer.error().message);
-  if (!answer || !*answer || (pad_.is_shown() && (*answer)->stream_time >= timeline_.stop())) return end();
+  if (!answer || !*answer || (!only_shows_ && (*answer)->stream_time >= timeline_.stop())) return end();
   // The next request would bring it again, and so on for ever.
   if ((*answer)->recording_id == segment_.recording_id && (*answer)->stop <= segment_.stop) {
     warn("The segment doesn't end after the last one");
@@ -137,6 +138,11 @@ void Track::on_segment(Result<std::optional<SegmentData>> answer) {
 
 void Track::end() {
   std::unique_lock lock(mutex_);
+  if (timeline_.seek() && !pad_.is_shown() && !std::exchange(only_shows_, true)) {
+    state_ = State::SeekRequested;
+    segment_ = {};
+    return schedule(&Track::request_sought);
+  }
   const bool is_linked = gst_pad_is_linked(pad_.get());
   state_ = is_linked ? State::Ended : State::EndPending;
   expected_position_ = no_time;
@@ -169,15 +175,9 @@ void Track::begin_seek(const SeekData& seek) {
 
 void Track::request_sought() {
   const SeekData& seek = *timeline_.seek();
-  // Players wait for every pad, and only a file shows one: the first, since there may be none in the seek's range.
-  if (!pad_.is_shown()) return request(setting_.recording->first.id, setting_.recording->first.start);
+  // Players wait for every pad, and only a file shows one: the first, where the seek's range has none.
+  if (only_shows_) return request(setting_.recording->first.id, setting_.recording->first.start);
   request(seek.recording.id, seek.recording.to_utc(seek.start));
-}
-
-void Track::seek_again() {
-  const SeekData seek = *timeline_.seek();
-  stop();
-  begin_seek(seek);
 }
 
 void Track::seek_demuxer() {

@@ -72,7 +72,6 @@ class Track : public std::enable_shared_from_this<Track> {
   void request(std::string recording_id, Time start);
   void request_next();
   void request_sought();
-  void seek_again();
   void on_segment(Result<std::optional<SegmentData>> answer);
   void end();
   void stop_drained_stream();
@@ -112,6 +111,7 @@ class Track : public std::enable_shared_from_this<Track> {
   GstPad* demuxer_pad_ = nullptr;  // the first stream's, while that runs
   Timeline timeline_;
   Time expected_position_ = no_time;  // while a seek is under way
+  bool only_shows_ = false;           // the file that is asked for: it lies outside the seek's range
   bool announce_time_ = true, discont_ = false;
   glib_support::Source timer_;
 };

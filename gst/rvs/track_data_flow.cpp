@@ -40,9 +40,9 @@ void Track::on_pad(GstElement* demuxer, GstPad* pad) {
     lock.unlock();
     pad_.show(pad);
     lock.lock();
-    if (state_ != State::SeekStarted) return;
-    state_ = State::SeekRequested;
-    schedule(&Track::seek_again);
+    if (!only_shows_ || state_ != State::SeekStarted) return;
+    state_ = State::Ended;
+    schedule(&Track::end);
   }
 }
 
