@@ -83,8 +83,9 @@ class FullDisk(StoreTest):
                 'tracks': {}, 'tracklists': {new: library(new)}, 'trigger_actions': {}})]
         removals = [lambda: self.call('db/allowApiCallsOverExternalMqtt', 'set', False),
                     lambda: self.call(f'db/tracklists/{old}', 'remove')]
+        # While the store takes one back, and tries to write again, there may be no room for the next upload itself.
         for call in additions:
-            self.assertRaisesRegex(Failed, 'IOError', call)
+            self.assertRaisesRegex(Failed, 'IOError|NotEnoughStorageSpace|FailedToSaveFile', call)
         self.assertTrue(self.read('db') == before)
         eventually(lambda: len(self.files()) == 1)
         for call in removals * 2:
