@@ -146,6 +146,9 @@ class Restarted(PagingTest):
         self.desk('create_stream', 'SIP-0')  # it numbers them anew
         eventually(lambda: self.desk()['received']['Prio'] == ['SIP-0', music])
         self.assertEqual((list(self.desk()['sent']), self.desk()['owner']), (['SIP-0'], 'castwarden'))
+        self.site.fault('SendGet', reply=json.dumps(self.desk()['sent']), times=1)  # the next comes right after it
+        self.desk('create_stream', 'QUIRNAudio-0')
+        eventually(lambda: self.desk()['sent'].get('QUIRNAudio-0', {}).get('Sinks'))
         self.call('Set', 'enabled', False)
 
     def test_it_is_switched_off_when_another_owns_the_routing_service(self):

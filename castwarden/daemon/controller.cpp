@@ -1,5 +1,7 @@
 #include "castwarden/daemon/controller.h"
 
+#include <algorithm>
+
 #include "castwarden/model/audit_log.h"
 #include "castwarden/model/configuration_json.h"
 #include "castwarden/model/paths.h"
@@ -72,10 +74,12 @@ void Controller::sync_from_mixdesk() {
   if (const auto ids = mixdesk_.netsend_ids()) configuration_.sync_internal_sources(*ids);
 }
 
-void Controller::mirror_internal_sources(Configuration& configuration) {
+void Controller::mirror_internal_sources(Configuration& configuration, std::string_view created) {
   // What is set replaces every stream, so nothing is set without knowing them.
-  const auto ids = mixdesk_.netsend_ids();
+  auto ids = mixdesk_.netsend_ids();
   if (!ids) return;
+  // One that came while others were set has been replaced with them, and its owner won't create it again.
+  if (!created.empty() && std::ranges::count(*ids, created) == 0) ids->emplace_back(created);
   configuration.sync_internal_sources(*ids);
   mixdesk_.set_netsend(configuration, *ids);
 }
@@ -96,9 +100,9 @@ void Controller::save_streams() {
   announce();
 }
 
-void Controller::on_send_stream_created() {
+void Controller::on_send_stream_created(std::string_view id) {
   if (in_force())
-    mirror_internal_sources(configuration_);
+    mirror_internal_sources(configuration_, id);
   else
     sync_from_mixdesk();
   save_streams();

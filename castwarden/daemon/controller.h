@@ -24,7 +24,7 @@ class Controller {
   // Puts an edited copy in force and saves it. After a failure all is as it was.
   Checked<> change_to(Configuration wanted);
 
-  void on_send_stream_created();
+  void on_send_stream_created(std::string_view id);  // empty where the service didn't name it
   void on_send_stream_removed(std::string_view id);
   // Where that is news, it goes into the audit log and out as an event.
   void on_source_state(std::string_view id, SourceState state);
@@ -33,7 +33,7 @@ class Controller {
   Checked<> switch_to(Configuration& wanted);
   void take_back(bool pushed);
   void sync_from_mixdesk();
-  void mirror_internal_sources(Configuration& configuration);
+  void mirror_internal_sources(Configuration& configuration, std::string_view created = {});
   bool save(const Configuration& configuration);
   void save_streams();
   void announce();

@@ -67,7 +67,9 @@ bool StreamWatcher::follow_sip_source() {
   return source != nullptr;
 }
 
-void StreamWatcher::on_create(sd_bus_message*) { controller_.on_send_stream_created(); }
+void StreamWatcher::on_create(sd_bus_message* signal) {
+  controller_.on_send_stream_created(text_of(signal).value_or(""));
+}
 
 void StreamWatcher::on_remove(sd_bus_message* signal) {
   const auto id = text_of(signal);
