@@ -46,7 +46,7 @@ class Program final : Commands {
   Outcome start_threads();
   bool send_setup_result(SetupResult result);
 
-  void start(std::optional<Trigger> trigger) override;
+  void start(std::optional<Trigger> message) override;
   void set_memory_limits(std::int64_t maximum, std::int64_t limit) override { memory_->set_max(maximum, limit); }
 
   Options options_;
@@ -204,11 +204,10 @@ bool Program::send_setup_result(SetupResult result) {
   return sent.has_value();
 }
 
-void Program::start(std::optional<Trigger> trigger) {
-  if (trigger) {
-    if (trigger->time_us == -1) trigger->time_us = trigger_.time_us;
-    set_trigger(parameters_, trigger_, std::move(*trigger));
-  }
+void Program::start(std::optional<Trigger> message) {
+  Trigger trigger = message.value_or(trigger_);
+  if (trigger.time_us == -1) trigger.time_us = trigger_.time_us == -1 ? g_get_real_time() : trigger_.time_us;
+  set_trigger(parameters_, trigger_, std::move(trigger));
   if (stop_.end_pre_buffering()) readers_.pre_buffering_ended();
   stop_.start();
   if (output_->start_callback) output_->start_callback(output_->start_context);

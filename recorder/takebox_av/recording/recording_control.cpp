@@ -10,6 +10,7 @@
 #include "recorder/takebox_av/common/log.h"
 #include "recorder/takebox_av/common/option_texts.h"
 #include "recorder/takebox_av/common/time_texts.h"
+#include "recorder/takebox_av/common/trigger.h"
 #include "recorder/takebox_av/recording/manager_link.h"
 #include "recorder/takebox_av/takebox_av.h"
 
@@ -156,8 +157,8 @@ bool RecordingControl::record(AVPacket& packet) {
 
   if (!writer.has_recording() && !create_recording(writer, packet)) return false;
   // Players place segments by the date that a recording began with: only the next one can have the right date. One that
-  // ends by itself isn't cut short.
-  if (stop().phase() == Phase::Running && writer.is_misdated(packet)) {
+  // a trigger began isn't cut short, since no other would begin before the next trigger.
+  if (writer.is_misdated(packet) && stop().phase() == Phase::Running && trigger_of(*parameters_).time_us == -1) {
     log_info("The clock was set, stopping recording {}", parameters_->recording_id);
     stop().streams_ended();
     return false;

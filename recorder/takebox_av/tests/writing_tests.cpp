@@ -118,7 +118,7 @@ TEST_F(Writer, ATimeThatIsNoLaterThanTheLastEndsNothing) {
   }
 }
 
-TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
+TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSet) {
   wait_for_startup = [](auto...) -> gboolean { return true; };
   ready_for_shutdown = [](auto...) -> gboolean { return true; };
   set_recording_stop_time = [](auto...) -> gboolean { return true; };
@@ -131,10 +131,13 @@ TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
   parameters.audio_settings = audio.get();
   parameters.stream_count = 1;
   const struct {
-    bool ends_by_itself, waits_for_start;
+    bool ends_by_itself, waits_for_start, has_trigger;
     int last;
-  } cases[] = {{false, false, 1002}, {true, false, 1003}, {false, true, 9003}};
-  for (const auto& [ends_by_itself, waits_for_start, last] : cases) {
+  } cases[] = {{false, false, false, 1002},
+               {true, false, false, 1003},
+               {false, true, false, 9003},
+               {.has_trigger = true, .last = 1003}};
+  for (const auto& [ends_by_itself, waits_for_start, has_trigger, last] : cases) {
     PacketBuffer buffer(0, 1 << 30, 1, waits_for_start, nullptr);
     for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, 9002}}) {
       buffer.push(packet_of({.time = time * second, .wall_clock = clock * second}), 0);
@@ -142,6 +145,7 @@ TEST_F(Writer, ARecordingEndsWhenTheClockIsSetUnlessItEndsByItself) {
     buffer.push(nullptr, 0);
     if (waits_for_start) buffer.starting_recording();
     parameters.packet_buffer = &buffer;
+    parameters.trigger_time_us = has_trigger ? 1000 * second : -1;
     parameters.stop_requested = ends_by_itself;
     parameters.stop_mode = STOP_MODE_POST_DURATION;
     parameters.stop_delay_us = 10 * second;
