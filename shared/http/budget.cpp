@@ -17,7 +17,8 @@ constexpr auto longest_silence_in_a_crowd = 5s;
 constexpr auto longest_silence_in_want = 500ms;
 // Then those who read slowly have to go, too.
 constexpr auto longest_want = 2s;
-// At last also those who read at a phone's pace, which gets a large text in this time: a few could keep all others out.
+// At last also those who read at a phone's pace, which gets one large text in this time: a few could keep all others
+// out. Who has more than that lags behind with outdated ones, and has no time beyond the others'.
 constexpr auto longest_want_for_phones = 60s;
 
 // Who has no more than this keeps nobody waiting, even if all had as much: an upload over HTTP/2, for one.
@@ -43,7 +44,7 @@ Budget::Held::Held(Client& client, std::size_t size, const std::string* shared)
   client.held_ += size;
   budget.held_ += size_of_entry;
   if (!shared || budget.shared_[shared]++ == 0) budget.held_ += size;
-  if (budget.is_used_up()) budget.end_who_are_behind(most_held, 1ms);
+  if (budget.is_used_up()) budget.end_who_are_behind(most_held, false);
 }
 
 Budget::Held& Budget::Held::operator=(Held&& other) noexcept {
@@ -99,7 +100,7 @@ Task<audio_common::Mutex::Guard> Budget::wait_for_memory() {
     crowd_.notify_all();
     co_await clock_.wait_until(end, room_);
     if (clock_.steady() < end) continue;
-    end_who_are_behind(most_held / 2, clock_.steady() < last ? 0ms : 1ms);
+    end_who_are_behind(most_held / 2, clock_.steady() < last);
     end = clock_.steady() + longest_want;
   }
   co_return turn;
@@ -132,13 +133,15 @@ bool Budget::holds_more_than(std::size_t most) const {
   return held_ > most + leaving;
 }
 
-// Those first who have let most bytes wait for longest. Where each counts as silent for a moment at least, who reads
-// fast enough goes too, and who had no time to begin: a change may have many texts.
-void Budget::end_who_are_behind(std::size_t most, Clock::Steady::duration least_silence) {
+// Those first who have let most bytes wait for longest. Who isn't spared counts as silent for a moment at least,
+// however fast he reads, and though he had no time to begin: a change may have many texts.
+void Budget::end_who_are_behind(std::size_t most, bool spares_phones) {
   const auto behind = [&](const Client* client) {
     const auto since = client->waiting_since();
     if (client->is_given_up_ || !(since || client->drop_texts)) return 0.;
-    const auto silence = since ? std::max(clock_.steady() - *since, least_silence) : least_silence;
+    const auto least = spares_phones && client->held_ <= whole_body_limit ? 0ms : 1ms;
+    const Clock::Steady::duration silence =
+        since ? std::max<Clock::Steady::duration>(clock_.steady() - *since, least) : least;
     return client->held_ * std::chrono::duration<double>(silence).count();
   };
   while (holds_more_than(most)) {

@@ -108,7 +108,7 @@ class Budget {
 
  private:
   bool holds_more_than(std::size_t most) const;
-  void end_who_are_behind(std::size_t most, Clock::Steady::duration least_silence);
+  void end_who_are_behind(std::size_t most, bool spares_phones);
 
   Clock& clock_;
   std::list<Client*> clients_;

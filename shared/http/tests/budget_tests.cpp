@@ -88,19 +88,33 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
   }
   EXPECT_TRUE(slower.is_closed && has_room);
   EXPECT_FALSE(slow.is_closed);
+}
 
-  // As fast as a phone, they have time for one text.
-  FakeClient phone(budget_);
-  Budget::Held third(phone, 22 * megabyte);
-  has_room = false;
-  tasks_.spawn(wait());
-  for (int second = 0; second < 60; ++second) {
-    EXPECT_FALSE(slow.is_closed || phone.is_closed || has_room);
-    slow.since = phone.since = clock_.steady() + 5s;
-    pass(1s);
-  }
-  EXPECT_TRUE(phone.is_closed && has_room);
-  EXPECT_FALSE(slow.is_closed);
+TEST_F(BudgetTest, AtAPhonesPaceThereIsTimeForOneText) {
+  FakeClient phone(budget_), with_more(budget_), with_outdated(budget_), next(budget_);
+  Budget::Held first(phone, 10 * megabyte), second(with_more, 11 * megabyte), third(with_outdated, 13 * megabyte);
+  bool has_room = false;
+  const auto wait = [&]() -> Task<> {
+    const auto turn = co_await budget_.wait_for_memory();
+    has_room = true;
+  };
+  const auto waits_for = [&](int seconds) {
+    has_room = false;
+    tasks_.spawn(wait());
+    for (int second = 0; second < seconds; ++second) {
+      EXPECT_FALSE(has_room) << second;
+      phone.since = with_more.since = with_outdated.since = clock_.steady() + 5s;
+      pass(1s);
+    }
+    return has_room;
+  };
+  EXPECT_TRUE(waits_for(2));
+  EXPECT_TRUE(with_outdated.is_closed);
+  EXPECT_FALSE(with_more.is_closed);
+  const Budget::Held fourth(next, 12 * megabyte);
+  EXPECT_TRUE(waits_for(60));
+  EXPECT_TRUE(with_more.is_closed);
+  EXPECT_FALSE(phone.is_closed);
 }
 
 TEST_F(BudgetTest, WhoWaitsForAPlaceSendsTheSilentAway) {
