@@ -63,29 +63,38 @@ ServiceStates with_vacated(ServiceStates states, const ServiceStates& before) {
   return states;
 }
 
+struct Events {
+  http::Outgoing::Text piece;  // null where they are left out
+  std::size_t size;
+};
+
 // What the clients are subscribed to, each query once. A calendar may have grown since they subscribed: what is far too
-// much is left out, like what fails.
-std::map<ComputeQuery, http::Outgoing::Text> compute_subscriptions(CuecasterContext& context) {
-  std::map<ComputeQuery, http::Outgoing::Text> pieces;
+// much is left out, like what fails. Who has most comes last, so that the others get theirs.
+std::map<ComputeQuery, Events> compute_subscriptions(CuecasterContext& context) {
+  std::vector<WebSocketClient*> clients;
+  for (auto& [number, client] : context.clients) clients.push_back(&client);
+  std::ranges::stable_sort(clients, {}, [](const auto* client) { return size_of_subscriptions(*client); });
+
+  std::map<ComputeQuery, Events> all;
   std::size_t room = most_subscribed * 3 / 2;
-  for (auto& [number, client] : context.clients) {
-    for (auto& [query, size] : client.subscriptions) {
-      const auto [found, is_new] = pieces.try_emplace(query);
-      auto& piece = found->second;
+  for (WebSocketClient* const client : clients) {
+    for (auto& [query, last_size] : client->subscriptions) {
+      const auto [found, is_new] = all.try_emplace(query, nullptr, last_size);
+      auto& [piece, size] = found->second;
       if (is_new && room > 0) {
-        if (const auto events = compute_subscription_notification(context, query, false))
-          piece = build_piece(*events, Place::Between);
-        if (piece && piece->size() > room) {
+        const auto events = compute_subscription_notification(context, query, false);
+        if (events) piece = build_piece(*events, Place::Between);
+        size = std::max(piece ? piece->size() : 0, least_subscribed);
+        if (size > room) {
           log::error(context_target, "The subscriptions have too many events. Not all are sent.");
           piece.reset();
-          room = 0;
         }
+        room -= std::min(size, room);
       }
-      size = piece ? piece->size() : 0;
-      if (is_new) room -= size;
+      last_size = size;
     }
   }
-  return pieces;
+  return all;
 }
 
 void tell_clients(CuecasterContext& context, const std::string& pointer) {
@@ -99,7 +108,7 @@ void tell_clients(CuecasterContext& context, const std::string& pointer) {
   for (const auto& [number, client] : context.clients) {
     http::Outgoing::Pieces message{configuration};
     for (const auto& [query, size] : client.subscriptions)
-      if (size > 0) message.push_back(events.at(query));
+      if (const auto& piece = events.at(query).piece) message.push_back(piece);
     message.push_back(state);
     send(*client.sender, std::move(message));
   }

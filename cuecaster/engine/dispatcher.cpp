@@ -89,8 +89,10 @@ class Requests {
     const auto events = compute_subscription_notification(context_, request.query, true);
     if (!events) return std::unexpected(events.error());
     const auto text = std::make_shared<const std::string>(build_notification(*events));
-    const auto added = client.subscriptions.emplace(std::move(request.query), text->size()).first;
-    if (size_of_subscriptions(context_.clients) > most_subscribed) {
+    const std::size_t before = size_of_subscriptions(context_.clients), size = std::max(text->size(), least_subscribed);
+    const auto added = client.subscriptions.emplace(std::move(request.query), size).first;
+    const std::size_t now = size_of_subscriptions(context_.clients);
+    if (now > most_subscribed && now > before && size_of_subscriptions(client) > always_subscribed) {
       client.subscriptions.erase(added);
       return std::unexpected(too_many_subscriptions_error());
     }

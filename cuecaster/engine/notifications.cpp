@@ -21,14 +21,18 @@ constexpr auto describe(json::As<Message>) {
 
 }  // namespace
 
-std::size_t size_of_subscriptions(const WebSocketClients& clients) {
-  // Looking for events takes its time even where there are none.
-  constexpr std::size_t least = 16 << 10;
-  std::map<ComputeQuery, std::size_t> sizes;
-  for (const auto& [number, client] : clients) sizes.insert(client.subscriptions.begin(), client.subscriptions.end());
+std::size_t size_of_subscriptions(const WebSocketClient& client) {
   std::size_t sum = 0;
-  for (const auto& [query, size] : sizes) sum += std::max(size, least);
+  for (const auto& [query, size] : client.subscriptions) sum += size;
   return sum;
+}
+
+std::size_t size_of_subscriptions(const WebSocketClients& clients) {
+  WebSocketClient all;
+  for (const auto& [number, client] : clients) {
+    all.subscriptions.insert(client.subscriptions.begin(), client.subscriptions.end());
+  }
+  return size_of_subscriptions(all);
 }
 
 std::string build_notification(const Notification& notification) {

@@ -50,16 +50,21 @@ constexpr auto describe(json::As<Notification>) {
 // A change computes the events of all subscriptions anew, each query once, while everybody waits: as text they may have
 // this much together. A year with a hundred events a day takes two thirds of it.
 inline constexpr std::size_t most_subscribed = 32 << 20;
+// A client with no more than this gets it, whatever the others show: a month with 400 events a day.
+inline constexpr std::size_t always_subscribed = most_subscribed / 4;
+// Looking for events takes its time even where there are none.
+inline constexpr std::size_t least_subscribed = 16 << 10;
 
 struct WebSocketClient {
-  std::map<ComputeQuery, std::size_t> subscriptions;  // with the size of their events
+  std::map<ComputeQuery, std::size_t> subscriptions;  // with the size of their events, or the least
   std::shared_ptr<http::Outgoing> sender;
 };
 
 // By the number that a client gets when it connects.
 using WebSocketClients = std::map<std::uint32_t, WebSocketClient>;
 
-std::size_t size_of_subscriptions(const WebSocketClients& clients);
+std::size_t size_of_subscriptions(const WebSocketClient& client);
+std::size_t size_of_subscriptions(const WebSocketClients& clients);  // what several have counts once
 
 std::string build_notification(const Notification& notification);
 std::string build_batch(const std::vector<Notification>& notifications);
