@@ -22,8 +22,8 @@ ChangeLeader::Status ChangeLeader::status() const {
 }
 
 const device::Member* ChangeLeader::new_leader_on_trial() const {
-  return state_ == State::ReadyToCommit && !operation_->has_new_leader_committed() ? &operation_->new_leader()
-                                                                                   : nullptr;
+  const bool waits_for_user = state_ == State::ReadyToCommit || state_ == State::Failed;
+  return waits_for_user && operation_->is_new_leader_on_trial() ? &operation_->new_leader() : nullptr;
 }
 
 bool ChangeLeader::start(device::Member new_leader) {

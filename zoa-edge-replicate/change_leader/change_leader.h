@@ -26,7 +26,7 @@ class ChangeLeader {
 
   State state() const { return state_; }
   Status status() const;
-  // While it is ready to commit; null when the new leader has committed.
+  // While the user is to decide: it plays until then, also when a step after its start has failed. Else null.
   const device::Member* new_leader_on_trial() const;
 
   // False when no thread could be made.

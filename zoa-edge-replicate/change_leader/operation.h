@@ -26,6 +26,9 @@ class Operation {
 
   // While no sequence runs.
   bool has_new_leader_committed() const { return has_new_leader_committed_; }
+  bool is_new_leader_on_trial() const {
+    return reached_ >= Substate::NewLeaderStartingDezuServices && !has_new_leader_committed_;
+  }
 
   // Any thread.
   const device::Member& new_leader() const { return new_leader_; }

@@ -164,7 +164,9 @@ void MemberClient::cancel(SoupMessage* request) {
 Object<SoupMessage> MemberClient::make_request(const char* method, const std::string& path) const {
   const auto authority = model::url_authority(member_.address);
   if (!authority) return nullptr;
-  Object<SoupMessage> request(soup_message_new(method, ("https://" + *authority + service_prefix + path).c_str()));
+  const std::string url = "https://" + *authority + service_prefix + path;
+  const char separator = path.contains('?') ? '&' : '?';
+  Object<SoupMessage> request(soup_message_new(method, (url + separator + "fromOldLeader=true").c_str()));
   // A redirected POST would go on as a GET, whose success says nothing.
   if (request) soup_message_set_flags(request.get(), SOUP_MESSAGE_NO_REDIRECT);
   return request;

@@ -1,5 +1,5 @@
-// HTTPS to the replication service of another device of the site, which must show a certificate of the site's CA.
-// Blocking; for one thread at a time.
+// HTTPS from the old leader to the new one's replication service, which must show a certificate of the site's CA. Each
+// request says by its query who asks. Blocking; for one thread at a time.
 #pragma once
 
 #include <libsoup/soup.h>

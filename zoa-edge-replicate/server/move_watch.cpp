@@ -16,9 +16,9 @@ constexpr std::chrono::seconds time_between_looks{30};
 constexpr int most_looks_without_old_leader = 7;  // the first may come right after its last request
 constexpr int most_looks_without_new_leader = 8;
 
-// Nothing when it doesn't answer. It hears by the query who asks: the old leader's address may have changed.
+// Nothing when it doesn't answer.
 std::optional<bool> is_on_trial(const device::Member& new_leader) {
-  const auto text = device::MemberClient(new_leader).get("/status?fromOldLeader=true");
+  const auto text = device::MemberClient(new_leader).get("/status");
   const auto status = text ? jansson_support::parse(*text).value_or(nullptr) : nullptr;
   if (!status) return std::nullopt;
   const json_t* const change = json_object_get(status.get(), "changeLeader");
@@ -39,10 +39,12 @@ MoveWatch::MoveWatch(const ExportImportStatus& export_import, device::ServiceMan
 
 void MoveWatch::notice(const Exchange& request) {
   const std::string_view path = request.path();
-  const bool is_from_other_device =
-      request.sender() && (path.starts_with("/services/") || path.starts_with("/restore/"));
-  if (is_from_other_device || path.starts_with("/changeLeader/")) return begin();
-  if (request.query("fromOldLeader") == "true") silent_looks_ = 0;
+  const bool asks_only = path == "/status";
+  const bool is_from_old_leader = request.query("fromOldLeader") == "true";
+  if (path.starts_with("/changeLeader/") || (is_from_old_leader && !asks_only)) return begin();
+  if (is_from_old_leader) silent_looks_ = 0;
+  // An installer's tool, and an old leader with earlier software, may pause for as long as they like.
+  if (!is_from_old_leader && !asks_only && looks_ && is_over()) end();
 }
 
 void MoveWatch::begin() {
@@ -51,15 +53,22 @@ void MoveWatch::begin() {
   if (!looks_) looks_ = every(time_between_looks, [this] { look(); });
 }
 
+bool MoveWatch::is_over() const {
+  if (change_.state() != State::Idle || backup_restore_.is_busy()) return false;
+  return (manager_.has_started() && backup_restore_.state() == BackupRestore::State::Idle) ||
+         export_import_.state != model::ExportImportState::Idle;
+}
+
+void MoveWatch::end() {
+  looks_ = {};
+  backup_restore_.forget();  // an upgrade that was refused has left the old leader's address
+  keep_crash_note(export_import_.state, export_import_.import_application);
+}
+
 void MoveWatch::look() {
   if (const auto* const new_leader = change_.new_leader_on_trial()) return ask(*new_leader);
+  if (is_over()) return end();
   if (change_.state() != State::Idle || backup_restore_.is_busy()) return;
-  const bool is_over = manager_.has_started() && backup_restore_.state() == BackupRestore::State::Idle;
-  if (is_over || export_import_.state != model::ExportImportState::Idle) {
-    looks_ = {};
-    backup_restore_.forget();  // an upgrade that was refused has left the old leader's address
-    return keep_crash_note(export_import_.state, export_import_.import_application);
-  }
   if (++silent_looks_ >= most_looks_without_old_leader) take_back();
 }
 
@@ -76,6 +85,7 @@ void MoveWatch::ask(const device::Member& new_leader) {
 }
 
 void MoveWatch::take_back() {
+  if (change_.state() == State::Failed) return;  // the user decides
   // Without the card that has its audio the old site would be silent for good.
   if (files::config_transaction_misses_card()) return;
   log_warning("Nobody drives the move of the leader any more. It is taken back.");

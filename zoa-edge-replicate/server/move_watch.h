@@ -18,6 +18,8 @@ class MoveWatch {
 
  private:
   void begin();
+  bool is_over() const;
+  void end();
   void look();
   void ask(const device::Member& new_leader);
   void take_back();
