@@ -156,9 +156,8 @@ bool RecordingControl::record(AVPacket& packet) {
   if (separate) packet.stream_index = 0;
 
   if (!writer.has_recording() && !create_recording(writer, packet)) return false;
-  // Players place segments by the date that a recording began with: only the next one can have the right date. One that
-  // a trigger began isn't cut short, since no other would begin before the next trigger.
-  if (writer.is_misdated(packet) && stop().phase() == Phase::Running && trigger_of(*parameters_).time_us == -1) {
+  // Players place segments by the date that a recording began with: only the next one can have the right date.
+  if (writer.is_misdated(packet) && stop().phase() == Phase::Running && is_followed_by_next()) {
     log_info("The clock was set, stopping recording {}", parameters_->recording_id);
     stop().streams_ended();
     return false;
@@ -172,6 +171,13 @@ bool RecordingControl::record(AVPacket& packet) {
     stop().recording_failed();
   }
   return true;
+}
+
+// As a continuous one is. What a trigger began has its time, or goes on for a while before or after it, and would be cut
+// short; an upload, too.
+bool RecordingControl::is_followed_by_next() const {
+  return trigger_of(*parameters_).time_us == -1 && parameters_->pre_duration_ms == 0 &&
+         parameters_->post_duration_ms == 0 && !has_content(parameters_->upload_options);
 }
 
 bool RecordingControl::create_recording(SegmentWriter& writer, const AVPacket& first) {

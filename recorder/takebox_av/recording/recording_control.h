@@ -36,6 +36,7 @@ struct recording_control {
   bool pre_buffer();
   bool record_next_packet();
   bool record(AVPacket& packet);
+  bool is_followed_by_next() const;
   bool create_recording(recorder::SegmentWriter& writer, const AVPacket& first);
   bool end_segments_before(const AVPacket& packet);
 

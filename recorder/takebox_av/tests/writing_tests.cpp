@@ -131,13 +131,14 @@ TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSet) {
   parameters.audio_settings = audio.get();
   parameters.stream_count = 1;
   const struct {
-    bool ends_by_itself, waits_for_start, has_trigger;
-    int last;
-  } cases[] = {{false, false, false, 1002},
-               {true, false, false, 1003},
-               {false, true, false, 9003},
-               {.has_trigger = true, .last = 1003}};
-  for (const auto& [ends_by_itself, waits_for_start, has_trigger, last] : cases) {
+    bool ends_by_itself = false, waits_for_start = false;
+    std::int64_t trigger_time = -1;
+    std::uint32_t post_duration = 0;
+    const char* upload = nullptr;
+    int last = 1003;
+  } cases[] = {{.last = 1002},         {.ends_by_itself = true}, {.waits_for_start = true, .last = 9003},
+               {.trigger_time = 1000}, {.post_duration = 2000},  {.upload = "clip"}};
+  for (const auto& [ends_by_itself, waits_for_start, trigger_time, post_duration, upload, last] : cases) {
     PacketBuffer buffer(0, 1 << 30, 1, waits_for_start, nullptr);
     for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, 9002}}) {
       buffer.push(packet_of({.time = time * second, .wall_clock = clock * second}), 0);
@@ -145,7 +146,9 @@ TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSet) {
     buffer.push(nullptr, 0);
     if (waits_for_start) buffer.starting_recording();
     parameters.packet_buffer = &buffer;
-    parameters.trigger_time_us = has_trigger ? 1000 * second : -1;
+    parameters.trigger_time_us = trigger_time;
+    parameters.post_duration_ms = post_duration;
+    parameters.upload_options = upload;
     parameters.stop_requested = ends_by_itself;
     parameters.stop_mode = STOP_MODE_POST_DURATION;
     parameters.stop_delay_us = 10 * second;
