@@ -1,6 +1,7 @@
 """castwarden between an operator, the routing service and the SIP service."""
 
 import json
+import signal
 import stat
 
 from harness import SiteTest, eventually, main
@@ -149,6 +150,15 @@ class Restarted(PagingTest):
         self.site.fault('SendGet', reply=json.dumps(self.desk()['sent']), times=1)  # the next comes right after it
         self.desk('create_stream', 'QUIRNAudio-0')
         eventually(lambda: self.desk()['sent'].get('QUIRNAudio-0', {}).get('Sinks'))
+
+        # One that has ended when it is announced doesn't come back.
+        self.site.kill(UNIT, signal.SIGSTOP)
+        for step in 'create_stream', 'remove_stream':
+            self.desk(step, 'SIP-1')
+        self.site.kill(UNIT, signal.SIGCONT)
+        eventually(lambda: 'SIP-1' in self.desk()['sent'])
+        self.desk('create_stream', 'QUIRNSiren-0')
+        eventually(lambda: list(self.desk()['sent']) == ['SIP-0', 'QUIRNAudio-0', 'QUIRNSiren-0'])
         self.call('Set', 'enabled', False)
 
     def test_it_is_switched_off_when_another_owns_the_routing_service(self):

@@ -78,8 +78,12 @@ void Controller::mirror_internal_sources(Configuration& configuration, std::stri
   // What is set replaces every stream, so nothing is set without knowing them.
   auto ids = mixdesk_.netsend_ids();
   if (!ids) return;
-  // One that came while others were set has been replaced with them, and its owner won't create it again.
-  if (!created.empty() && std::ranges::count(*ids, created) == 0) ids->emplace_back(created);
+  const auto is_there = [&](std::string_view id) { return std::ranges::count(*ids, id) > 0; };
+  // Who came while others were set was replaced with them, and who ended then has come back. The owners don't tell
+  // again.
+  if (!created.empty() && !is_there(created)) ids->emplace_back(created);
+  std::erase_if(ended_, [&](const std::string& id) { return !is_there(id); });
+  std::erase_if(*ids, [&](const std::string& id) { return ended_.contains(id); });
   configuration.sync_internal_sources(*ids);
   mixdesk_.set_netsend(configuration, *ids);
 }
@@ -101,6 +105,7 @@ void Controller::save_streams() {
 }
 
 void Controller::on_send_stream_created(std::string_view id) {
+  ended_.erase(std::string(id));
   if (in_force())
     mirror_internal_sources(configuration_, id);
   else
@@ -109,6 +114,7 @@ void Controller::on_send_stream_created(std::string_view id) {
 }
 
 void Controller::on_send_stream_removed(std::string_view id) {
+  ended_.emplace(id);
   if (!id.contains(sip_family.name)) return;
   configuration_.remove_sip_source(id);
   save_streams();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 
 #include "castwarden/daemon/event_server.h"
 #include "castwarden/daemon/mixdesk_handler.h"
@@ -42,6 +43,7 @@ class Controller {
   EventServer& events_;
   std::move_only_function<void()> on_changed_;
   Configuration configuration_;
+  std::set<std::string> ended_;  // send streams, of which the routing service may still have some
 };
 
 }  // namespace castwarden
