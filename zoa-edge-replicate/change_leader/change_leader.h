@@ -28,6 +28,9 @@ class ChangeLeader {
   Status status() const;
   // While the user is to decide: it plays until then, also when a step after its start has failed. Else null.
   const device::Member* new_leader_on_trial() const;
+  // Of that one.
+  bool goes_new_leader_back_alone() const { return operation_->goes_new_leader_back_alone(); }
+  bool may_have_committed() const { return operation_ && operation_->may_have_committed(); }
 
   // False when no thread could be made.
   bool start(device::Member new_leader);  // when idle

@@ -45,7 +45,7 @@ Outcome Operation::start() {
       stop_remote_services(),
       {BothConcurrentBackupRestoreTransfer, [this] { return transfer(); }, "Failed to transfer data to new leader"},
       remote(NewLeaderUpgradeAndPromoteToLeader, "/restore/upgrade", "Failed to upgrade config and promote new leader"),
-      remote(NewLeaderStartingDezuServices, "/services/start", "Failed to start remote services"),
+      {NewLeaderStartingDezuServices, [this] { return start_new_leader(); }, "Failed to start remote services"},
       {OldLeaderBackingUpConfigurations, transaction(Sequence::Begin, ErrorReason::BackupLocalConfigs),
        "Failed to backup local configurations"},
       {OldLeaderDemoteToFollower, [this] { return demote_to_follower(new_leader_.address); },
@@ -67,8 +67,19 @@ Outcome Operation::start() {
   return {};
 }
 
+Outcome Operation::start_new_leader() {
+  if (const Outcome started = client_->post("/services/start"); !started) return started;
+  const auto status = client_->get_status();
+  const json_t* const change = status ? json_object_get(status->get(), "changeLeader") : nullptr;
+  goes_new_leader_back_alone_ = jansson_support::member<bool>(change, "goesBackAlone").value_or(false);
+  return {};
+}
+
 Outcome Operation::commit() {
   if (!has_new_leader_committed_) {
+    // When it can't be reached, it can't have committed either.
+    if (const auto status = client_->get_status(); !status) return std::unexpected(status.error());
+    is_commit_sent_ = true;
     const Outcome outcome = take(remote(None, "/restore/commit", "Failed to commit remote device"));
     if (!outcome) return outcome;
     has_new_leader_committed_ = true;

@@ -26,6 +26,8 @@ class Operation {
 
   // While no sequence runs.
   bool has_new_leader_committed() const { return has_new_leader_committed_; }
+  bool may_have_committed() const { return is_commit_sent_; }
+  bool goes_new_leader_back_alone() const { return goes_new_leader_back_alone_; }
   bool is_new_leader_on_trial() const {
     return reached_ >= Substate::NewLeaderStartingDezuServices && !has_new_leader_committed_;
   }
@@ -50,6 +52,7 @@ class Operation {
   Step stop_remote_services();
   Step start_local_services();
   model::Outcome transfer();
+  model::Outcome start_new_leader();
   void set_progress(std::optional<Progress> progress);
 
   device::ServiceManager& manager_;
@@ -57,7 +60,8 @@ class Operation {
   const device::Member new_leader_;
   std::optional<device::MemberClient> client_;
   Substate reached_ = Substate::OldLeaderStartingDezuServices;  // the last step that start() began, here or elsewhere
-  bool has_new_leader_committed_ = false;
+  bool goes_new_leader_back_alone_ = false;  // when this device is silent; with earlier software it doesn't
+  bool is_commit_sent_ = false, has_new_leader_committed_ = false;
   std::atomic<Substate> substate_ = Substate::None;
   std::atomic<bool> is_interrupted_ = false;
   mutable std::mutex progress_mutex_;

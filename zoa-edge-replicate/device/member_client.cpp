@@ -116,12 +116,14 @@ model::Outcome MemberClient::post(const std::string& path) {
   return request ? send(request.get()) : std::unexpected(ErrorReason::InvalidHost);
 }
 
-std::expected<std::string, ErrorReason> MemberClient::get(const std::string& path) {
-  const auto request = make_request(SOUP_METHOD_GET, path);
+std::expected<jansson_support::Json, ErrorReason> MemberClient::get_status() {
+  const auto request = make_request(SOUP_METHOD_GET, "/status");
   if (!request) return std::unexpected(ErrorReason::InvalidHost);
   std::string reply;
   if (const auto sent = send(request.get(), &reply); !sent) return std::unexpected(sent.error());
-  return reply;
+  auto status = jansson_support::parse(reply);
+  if (!status) return std::unexpected(ErrorReason::UnknownError);
+  return std::move(*status);
 }
 
 Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {

@@ -7,6 +7,7 @@
 
 #include "glib_support/handles.h"
 #include "glib_support/signal_connection.h"
+#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/model/error_reason.h"
 
 namespace zoa_edge_replicate::device {
@@ -24,7 +25,7 @@ class MemberClient {
 
   // Paths are the service's own, such as "/services/stop".
   model::Outcome post(const std::string& path);
-  std::expected<std::string, model::ErrorReason> get(const std::string& path);
+  std::expected<jansson_support::Json, model::ErrorReason> get_status();
 
   // For a request whose body is streamed: it answers the last challenge beforehand, since a web server that refuses a
   // request with an announced body takes the repetition for that body. Null for an address that is none.

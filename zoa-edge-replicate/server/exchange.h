@@ -32,6 +32,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
   std::string_view method() const { return message_->method; }
   const char* path() const { return soup_message_get_uri(message_.get())->path; }
   std::optional<std::string> query(const char* name) const;
+  bool is_from_old_leader() const { return query("fromOldLeader") == "true"; }  // of today's software, in a move
   std::optional<std::string> sender() const;  // the address from which it came to the device's web server
   SoupMessageHeaders* request_headers() const { return message_->request_headers; }
 

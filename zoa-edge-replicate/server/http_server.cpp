@@ -156,8 +156,8 @@ const char* HttpServer::conflict_for(const Exchange& exchange) const {
 }
 
 void HttpServer::handle_status(Exchange& exchange) const {
-  const std::string text =
-      status_as_json(export_import_, change_leader_.status(), backup_restore_.old_leader_address());
+  const std::string text = status_as_json(export_import_, change_leader_.status(), backup_restore_.old_leader_address(),
+                                          exchange.is_from_old_leader() && move_watch_.goes_back_alone());
   if (!text.empty()) return exchange.answer(SOUP_STATUS_OK, "application/json", text);
   log_error("Failed to construct status response.");
   exchange.answer(SOUP_STATUS_INTERNAL_SERVER_ERROR);

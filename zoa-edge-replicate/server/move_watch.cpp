@@ -1,7 +1,6 @@
 #include "zoa-edge-replicate/server/move_watch.h"
 
 #include "glib_support/log.h"
-#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/device/member_client.h"
 
 namespace zoa_edge_replicate::server {
@@ -18,10 +17,9 @@ constexpr int most_looks_without_new_leader = 8;
 
 // Nothing when it doesn't answer.
 std::optional<bool> is_on_trial(const device::Member& new_leader) {
-  const auto text = device::MemberClient(new_leader).get("/status");
-  const auto status = text ? jansson_support::parse(*text).value_or(nullptr) : nullptr;
+  const auto status = device::MemberClient(new_leader).get_status();
   if (!status) return std::nullopt;
-  const json_t* const change = json_object_get(status.get(), "changeLeader");
+  const json_t* const change = json_object_get(status->get(), "changeLeader");
   return jansson_support::member<std::string>(change, "type") == to_string(State::BlockedTemporaryLeaderTesting);
 }
 
@@ -39,12 +37,15 @@ MoveWatch::MoveWatch(const ExportImportStatus& export_import, device::ServiceMan
 
 void MoveWatch::notice(const Exchange& request) {
   const std::string_view path = request.path();
-  const bool asks_only = path == "/status";
-  const bool is_from_old_leader = request.query("fromOldLeader") == "true";
-  if (path.starts_with("/changeLeader/") || (is_from_old_leader && !asks_only)) return begin();
-  if (is_from_old_leader) silent_looks_ = 0;
-  // An installer's tool, and an old leader with earlier software, may pause for as long as they like.
-  if (!is_from_old_leader && !asks_only && looks_ && is_over()) end();
+  if (path == "/status") {
+    if (request.is_from_old_leader()) silent_looks_ = 0;
+    return;
+  }
+  if (looks_ && is_over()) end();
+  // An installer's tool, and an old leader with earlier software, may pause for as long as they like: what they have
+  // stopped isn't watched, also when another device asks for it meanwhile.
+  const bool is_from_old_leader = request.is_from_old_leader() && (looks_ || is_over());
+  if (is_from_old_leader || path.starts_with("/changeLeader/")) begin();
 }
 
 void MoveWatch::begin() {
@@ -73,7 +74,7 @@ void MoveWatch::look() {
 }
 
 void MoveWatch::ask(const device::Member& new_leader) {
-  if (++silent_looks_ >= most_looks_without_new_leader) return take_back();
+  if (++silent_looks_ >= most_looks_without_new_leader && change_.goes_new_leader_back_alone()) return take_back();
   if (question_.busy()) return;
   question_.start(
       "move_watch", [new_leader] { return is_on_trial(new_leader); },
@@ -85,7 +86,7 @@ void MoveWatch::ask(const device::Member& new_leader) {
 }
 
 void MoveWatch::take_back() {
-  if (change_.state() == State::Failed) return;  // the user decides
+  if (change_.may_have_committed()) return;  // both would lead: the user decides
   // Without the card that has its audio the old site would be silent for good.
   if (files::config_transaction_misses_card()) return;
   log_warning("Nobody drives the move of the leader any more. It is taken back.");

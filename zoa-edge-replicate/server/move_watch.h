@@ -15,6 +15,8 @@ class MoveWatch {
 
   // Each request, before it is carried out.
   void notice(const Exchange& request);
+  // When the old leader is silent: that one may then lead again without a word.
+  bool goes_back_alone() const { return bool(looks_); }
 
  private:
   void begin();

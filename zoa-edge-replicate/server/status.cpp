@@ -27,7 +27,8 @@ Json as_json(const change_leader::Progress& progress) {
                 static_cast<double>(progress.bytes_per_second));
 }
 
-Json as_json(const change_leader::ChangeLeader::Status& status, const std::optional<std::string>& old_leader) {
+Json as_json(const change_leader::ChangeLeader::Status& status, const std::optional<std::string>& old_leader,
+             bool goes_back_alone) {
   const auto state = old_leader ? model::ChangeLeaderState::BlockedTemporaryLeaderTesting : status.state;
   Json result = object("type", to_string(state));
   set_if_named(result, "substate", status.substate);
@@ -35,15 +36,17 @@ Json as_json(const change_leader::ChangeLeader::Status& status, const std::optio
   set_if_named(result, "error", status.error_reason);
   if (!status.new_leader_address.empty()) set(result, "newLeaderIp", status.new_leader_address);
   if (old_leader) set(result, "oldLeaderIp", *old_leader);
+  if (goes_back_alone) set(result, "goesBackAlone", true);
   return result;
 }
 
 }  // namespace
 
 std::string status_as_json(const ExportImportStatus& export_import, const change_leader::ChangeLeader::Status& change,
-                           const std::optional<std::string>& old_leader_address) {
-  return dump(
-      object("exportImport", as_json(export_import), "changeLeader", as_json(change, old_leader_address)).get());
+                           const std::optional<std::string>& old_leader_address, bool goes_back_alone) {
+  return dump(object("exportImport", as_json(export_import), "changeLeader",
+                     as_json(change, old_leader_address, goes_back_alone))
+                  .get());
 }
 
 }  // namespace zoa_edge_replicate::server

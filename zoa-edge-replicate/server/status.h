@@ -30,8 +30,8 @@ struct ExportImportStatus {
   }
 };
 
-// Empty when it can't be written.
+// Empty when it can't be written. `goes_back_alone` is what only the old leader is told.
 std::string status_as_json(const ExportImportStatus& export_import, const change_leader::ChangeLeader::Status& change,
-                           const std::optional<std::string>& old_leader_address);
+                           const std::optional<std::string>& old_leader_address, bool goes_back_alone);
 
 }  // namespace zoa_edge_replicate::server
