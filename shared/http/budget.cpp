@@ -17,9 +17,12 @@ constexpr auto longest_silence_in_a_crowd = 5s;
 constexpr auto longest_silence_in_want = 500ms;
 // Then those who read slowly have to go, too.
 constexpr auto longest_want = 2s;
-// At last also those who read at a phone's pace, which gets one large text in this time: a few could keep all others
-// out. Who has more than that lags behind with outdated ones, and has no time beyond the others'.
+// At last also those who read at a phone's pace, which gets a large text in this time: a few could keep all others out.
 constexpr auto longest_want_for_phones = 60s;
+// Who has more behind that text lags too far for it: a dozen may, and still leave room for others.
+constexpr std::size_t most_outdated = std::size_t{2} << 20;
+// Who reads at once waits for less than this, even in the midst of a text.
+constexpr auto moment = 100ms;
 
 // Who has no more than this keeps nobody waiting, even if all had as much: an upload over HTTP/2, for one.
 constexpr std::size_t fair_share = most_held / 2 / most_connections;
@@ -133,16 +136,15 @@ bool Budget::holds_more_than(std::size_t most) const {
   return held_ > most + leaving;
 }
 
-// Those first who have let most bytes wait for longest. Who isn't spared counts as silent for a moment at least,
-// however fast he reads, and though he had no time to begin: a change may have many texts.
+// Those first who have let most bytes wait for longest. Everybody counts as silent for a moment, since who reads fast
+// has texts too, and who had no time to begin: a change may have many. Phones are spared for one text.
 void Budget::end_who_are_behind(std::size_t most, bool spares_phones) {
   const auto behind = [&](const Client* client) {
     const auto since = client->waiting_since();
     if (client->is_given_up_ || !(since || client->drop_texts)) return 0.;
-    const auto least = spares_phones && client->held_ <= whole_body_limit ? 0ms : 1ms;
-    const Clock::Steady::duration silence =
-        since ? std::max<Clock::Steady::duration>(clock_.steady() - *since, least) : least;
-    return client->held_ * std::chrono::duration<double>(silence).count();
+    const auto silence = since ? clock_.steady() - *since : Clock::Steady::duration();
+    if (spares_phones && silence < moment && client->outdated <= most_outdated) return 0.;
+    return client->held_ * std::chrono::duration<double>(std::max<Clock::Steady::duration>(silence, 1ms)).count();
   };
   while (holds_more_than(most)) {
     const auto furthest = std::ranges::max_element(clients_, {}, behind);

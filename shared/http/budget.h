@@ -65,6 +65,7 @@ class Budget {
 
     Budget& budget;
     std::function<void()> drop_texts;  // a WebSocket's, which can't wait for room: gives back their memory at once
+    std::size_t outdated = 0;          // bytes of its texts behind the one that is being read
 
    private:
     friend Budget;

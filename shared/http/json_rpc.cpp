@@ -38,11 +38,14 @@ class JsonRpcSession final : public Outgoing {
   using Outgoing::send;
   bool send(Pieces message) override {
     std::vector<Budget::Held> held;
+    std::size_t size = 0;
     for (const Text& piece : message) {
       if (socket_) held.emplace_back(socket_->client, piece->size(), piece.get());
+      size += piece->size();
     }
     if (!socket_) return false;  // before, or it was too much
-    texts_.push_back({std::move(held), std::move(message)});
+    if (!texts_.empty()) socket_->client.outdated += size;
+    texts_.push_back({std::move(held), std::move(message), size});
     work_.notify_one();
     return true;
   }
@@ -61,6 +64,7 @@ class JsonRpcSession final : public Outgoing {
           if (!socket_) co_return;
         }
         texts_.pop_front();
+        if (!texts_.empty()) socket_->client.outdated -= texts_.front().size;
         room_.notify_all();
       } else if (std::exchange(is_ping_due_, false)) {
         co_await socket_->ping("asd");
@@ -92,6 +96,7 @@ class JsonRpcSession final : public Outgoing {
   struct Unread {
     std::vector<Budget::Held> held;
     Pieces message;
+    std::size_t size;
   };
 
   WebSocket* socket_;  // null when the session has ended

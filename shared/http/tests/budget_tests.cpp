@@ -91,8 +91,9 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
 }
 
 TEST_F(BudgetTest, AtAPhonesPaceThereIsTimeForOneText) {
-  FakeClient phone(budget_), with_more(budget_), with_outdated(budget_), next(budget_);
-  Budget::Held first(phone, 10 * megabyte), second(with_more, 11 * megabyte), third(with_outdated, 13 * megabyte);
+  FakeClient quick(budget_), phone(budget_), outdated(budget_), next(budget_);
+  Budget::Held first(quick, 12 * megabyte), second(phone, 13 * megabyte), third(outdated, 11 * megabyte);
+  outdated.outdated = 10 * megabyte;
   bool has_room = false;
   const auto wait = [&]() -> Task<> {
     const auto turn = co_await budget_.wait_for_memory();
@@ -103,18 +104,19 @@ TEST_F(BudgetTest, AtAPhonesPaceThereIsTimeForOneText) {
     tasks_.spawn(wait());
     for (int second = 0; second < seconds; ++second) {
       EXPECT_FALSE(has_room) << second;
-      phone.since = with_more.since = with_outdated.since = clock_.steady() + 5s;
+      quick.since = clock_.steady() + 999ms;
+      phone.since = outdated.since = clock_.steady() + 5s;
       pass(1s);
     }
     return has_room;
   };
   EXPECT_TRUE(waits_for(2));
-  EXPECT_TRUE(with_outdated.is_closed);
-  EXPECT_FALSE(with_more.is_closed);
+  EXPECT_TRUE(outdated.is_closed);
+  EXPECT_FALSE(phone.is_closed || quick.is_closed);
   const Budget::Held fourth(next, 12 * megabyte);
   EXPECT_TRUE(waits_for(60));
-  EXPECT_TRUE(with_more.is_closed);
-  EXPECT_FALSE(phone.is_closed);
+  EXPECT_TRUE(phone.is_closed);
+  EXPECT_FALSE(quick.is_closed);
 }
 
 TEST_F(BudgetTest, WhoWaitsForAPlaceSendsTheSilentAway) {

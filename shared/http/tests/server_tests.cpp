@@ -302,8 +302,13 @@ TEST_F(ServerTest, WhoLeavesMuchUnreadMakesRoomForOthers) {
     }
     const std::string last = co_await clients.back().receive_all();
     EXPECT_TRUE(last.ends_with("end"));
-    const std::string first = co_await clients.front().receive_all();
-    EXPECT_FALSE(first.ends_with("end"));
+    clients.pop_back();
+    int whole = 0;  // the kernel has taken more for some, who then count as quicker
+    for (RawPeer& client : clients) {
+      const std::string reply = co_await client.receive_all();
+      whole += reply.ends_with("end");
+    }
+    EXPECT_LT(whole, 9);
   };
   loop_.run(exchange());
 }
