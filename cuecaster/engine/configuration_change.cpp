@@ -76,7 +76,7 @@ std::map<ComputeQuery, Events> compute_subscriptions(CuecasterContext& context) 
   std::ranges::stable_sort(clients, {}, [](const auto* client) { return size_of_subscriptions(*client); });
 
   std::map<ComputeQuery, Events> all;
-  std::size_t room = most_subscribed * 3 / 2;
+  std::size_t room = most_computed;
   for (WebSocketClient* const client : clients) {
     for (auto& [query, last_size] : client->subscriptions) {
       const auto [found, is_new] = all.try_emplace(query, nullptr, last_size);

@@ -89,10 +89,12 @@ class Requests {
     const auto events = compute_subscription_notification(context_, request.query, true);
     if (!events) return std::unexpected(events.error());
     const auto text = std::make_shared<const std::string>(build_notification(*events));
-    const std::size_t before = size_of_subscriptions(context_.clients), size = std::max(text->size(), least_subscribed);
+    const std::size_t size = std::max(text->size(), least_subscribed), before = size_of_subscriptions(context_.clients);
     const auto added = client.subscriptions.emplace(std::move(request.query), size).first;
-    const std::size_t now = size_of_subscriptions(context_.clients);
-    if (now > most_subscribed && now > before && size_of_subscriptions(client) > always_subscribed) {
+    const std::size_t all = size_of_subscriptions(context_.clients);
+    // A change computes nothing more for what another client has already.
+    const std::size_t most = all > before ? always_subscribed : most_subscribed;
+    if (all > most_subscribed && size_of_subscriptions(client) > most) {
       client.subscriptions.erase(added);
       return std::unexpected(too_many_subscriptions_error());
     }

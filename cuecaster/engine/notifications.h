@@ -48,10 +48,12 @@ constexpr auto describe(json::As<Notification>) {
 }
 
 // A change computes the events of all subscriptions anew, each query once, while everybody waits: as text they may have
-// this much together. A year with a hundred events a day takes two thirds of it.
-inline constexpr std::size_t most_subscribed = 32 << 20;
+// this much together. A year with two hundred events a day takes most of it.
+inline constexpr std::size_t most_subscribed = 48 << 20;
+// Where the calendar has grown since. One client can't have more unread.
+inline constexpr std::size_t most_computed = http::most_held - (4 << 20);
 // A client with no more than this gets it, whatever the others show: a month with 400 events a day.
-inline constexpr std::size_t always_subscribed = most_subscribed / 4;
+inline constexpr std::size_t always_subscribed = 8 << 20;
 // Looking for events takes its time even where there are none.
 inline constexpr std::size_t least_subscribed = 16 << 10;
 

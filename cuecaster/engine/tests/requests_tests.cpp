@@ -98,7 +98,7 @@ TEST_F(Requests, AChangeIsSavedAndTold) {
   EXPECT_EQ(watcher->texts.size(), 2u);
 }
 
-// Here each month has 2.6 MB: a year fits, what two clients look at counts once, and each may have three months.
+// Here each month has 4 MB: a year fits, what two clients look at counts once, and each may always have two months.
 TEST_F(Requests, AllSubscriptionsTogetherHaveABound) {
   const auto name_activity = [&](std::size_t length) {
     watcher->texts.clear();
@@ -109,23 +109,23 @@ TEST_F(Requests, AllSubscriptionsTogetherHaveABound) {
     return scheduler.carry_out(SubscribeComputeEvents{{"hours", month + "-01", 31}, client});
   };
   constexpr std::string_view subscribed = R"({"status":"subscribed"})";
-  ASSERT_EQ(name_activity(85'000), ok);
+  ASSERT_EQ(name_activity(130'000), ok);
   scheduler.context().clients[1].sender = watcher;
   for (int month = 1; month <= 12; ++month) EXPECT_EQ(subscribe(0, fmt::format("2025-{:02}", month)), subscribed);
-  for (const char* const month : {"2025-12", "2026-01", "2026-02"}) EXPECT_EQ(subscribe(1, month), subscribed);
-  EXPECT_EQ(subscribe(1, "2026-03"), "TooManySubscriptions");
+  for (const char* const month : {"2025-12", "2026-01"}) EXPECT_EQ(subscribe(1, month), subscribed);
+  EXPECT_EQ(subscribe(1, "2026-02"), "TooManySubscriptions");
   EXPECT_EQ(subscribe(1, "2025-11"), subscribed);
 
   // Beside the events a client is told of the configuration and of the music. Where the calendar has grown too much
   // some of the first client's are left out, until there is room again.
-  const std::tuple<std::size_t, std::size_t, std::size_t> cases[] = {{240'000, 6, 6}, {40'000, 14, 6}};
+  const std::tuple<std::size_t, std::size_t, std::size_t> cases[] = {{390'000, 6, 5}, {40'000, 14, 5}};
   for (const auto& [length, first_parts, second_parts] : cases) {
     ASSERT_EQ(name_activity(length), ok);
     ASSERT_EQ(watcher->texts.size(), 2u);
     EXPECT_EQ(watcher->texts[0].array()->size(), first_parts) << length;
     EXPECT_EQ(watcher->texts[1].array()->size(), second_parts) << length;
   }
-  EXPECT_EQ(subscribe(1, "2026-03"), subscribed);
+  EXPECT_EQ(subscribe(1, "2026-02"), subscribed);
 }
 
 TEST_F(Requests, AVacatedPlaceIsToldOnce) {
