@@ -149,7 +149,7 @@ class OddReplies(unittest.TestCase):
                                  challenge('nonce="n"')),
                                 ('Unauthorized', sound, reply('401 No'),
                                  sound, challenge('realm="r", algorithm=MD5-sess, stale=true')),
-                                ('UnknownError', packed, reply('500 No'),
+                                ('UnknownError', packed, reply('200 OK'), reply('500 No'),
                                  long, interim)):
             new.replies = iter(replies)
             self.assertEqual(old.change_leader('start', new)['error'], error)
@@ -166,7 +166,7 @@ class OddReplies(unittest.TestCase):
         with open(old.directory / 'vereviz/trackvault/storage/long', 'wb') as file:
             file.truncate(100 << 20)  # more than the kernel takes
         new, goes_on = OddLeader(authority.admit(), folder), threading.Event()
-        new.replies = iter([reply('200 OK'), iter(goes_on.wait, True)])  # it takes no more of the upload
+        new.replies = iter([reply('200 OK'), reply('200 OK'), iter(goes_on.wait, True)])  # it takes no more of the upload
         self.assertEqual(old.change_leader('start', new)['error'], 'UnknownError')
         self.assertEqual(old.request('POST', '/changeLeader/revert').status, 202)
         eventually(lambda: old.state('cuecaster.service')['state'] == 'active', 30)

@@ -42,10 +42,10 @@ Outcome Operation::start() {
   client_.emplace(new_leader_);
   const Step steps[] = {
       stop_local_services(),
-      stop_remote_services(),
+      {NewLeaderStoppingDezuServices, [this] { return stop_new_leader(); }, "Failed to stop remote services"},
       {BothConcurrentBackupRestoreTransfer, [this] { return transfer(); }, "Failed to transfer data to new leader"},
       remote(NewLeaderUpgradeAndPromoteToLeader, "/restore/upgrade", "Failed to upgrade config and promote new leader"),
-      {NewLeaderStartingDezuServices, [this] { return start_new_leader(); }, "Failed to start remote services"},
+      remote(NewLeaderStartingDezuServices, "/services/start", "Failed to start remote services"),
       {OldLeaderBackingUpConfigurations, transaction(Sequence::Begin, ErrorReason::BackupLocalConfigs),
        "Failed to backup local configurations"},
       {OldLeaderDemoteToFollower, [this] { return demote_to_follower(new_leader_.address); },
@@ -67,18 +67,19 @@ Outcome Operation::start() {
   return {};
 }
 
-Outcome Operation::start_new_leader() {
-  if (const Outcome started = client_->post("/services/start"); !started) return started;
+Outcome Operation::stop_new_leader() {
+  if (const Outcome stopped = client_->post("/services/stop"); !stopped) return stopped;
   const auto status = client_->get_status();
-  const json_t* const change = status ? json_object_get(status->get(), "changeLeader") : nullptr;
-  goes_new_leader_back_alone_ = jansson_support::member<bool>(change, "goesBackAlone").value_or(false);
+  goes_new_leader_back_alone_ = status && status->goes_back_alone;
   return {};
 }
 
 Outcome Operation::commit() {
   if (!has_new_leader_committed_) {
-    // When it can't be reached, it can't have committed either.
-    if (const auto status = client_->get_status(); !status) return std::unexpected(status.error());
+    // When it can't be reached, or has gone back, it doesn't commit either.
+    const auto status = client_->get_status();
+    if (!status) return std::unexpected(status.error());
+    if (!status->is_on_trial) return std::unexpected(ErrorReason::InvalidStateTransaction);
     is_commit_sent_ = true;
     const Outcome outcome = take(remote(None, "/restore/commit", "Failed to commit remote device"));
     if (!outcome) return outcome;

@@ -52,7 +52,7 @@ class Operation {
   Step stop_remote_services();
   Step start_local_services();
   model::Outcome transfer();
-  model::Outcome start_new_leader();
+  model::Outcome stop_new_leader();
   void set_progress(std::optional<Progress> progress);
 
   device::ServiceManager& manager_;
@@ -60,7 +60,7 @@ class Operation {
   const device::Member new_leader_;
   std::optional<device::MemberClient> client_;
   Substate reached_ = Substate::OldLeaderStartingDezuServices;  // the last step that start() began, here or elsewhere
-  bool goes_new_leader_back_alone_ = false;  // when this device is silent; with earlier software it doesn't
+  bool goes_new_leader_back_alone_ = false;
   bool is_commit_sent_ = false, has_new_leader_committed_ = false;
   std::atomic<Substate> substate_ = Substate::None;
   std::atomic<bool> is_interrupted_ = false;

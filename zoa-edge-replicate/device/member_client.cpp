@@ -10,8 +10,10 @@
 #include "base/at_end.h"
 #include "glib_support/error.h"
 #include "glib_support/log.h"
+#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/device/sound_digest.h"
 #include "zoa-edge-replicate/model/member_address.h"
+#include "zoa-edge-replicate/model/states.h"
 
 namespace zoa_edge_replicate::device {
 
@@ -116,14 +118,17 @@ model::Outcome MemberClient::post(const std::string& path) {
   return request ? send(request.get()) : std::unexpected(ErrorReason::InvalidHost);
 }
 
-std::expected<jansson_support::Json, ErrorReason> MemberClient::get_status() {
+std::expected<NewLeaderStatus, ErrorReason> MemberClient::get_status() {
   const auto request = make_request(SOUP_METHOD_GET, "/status");
   if (!request) return std::unexpected(ErrorReason::InvalidHost);
   std::string reply;
   if (const auto sent = send(request.get(), &reply); !sent) return std::unexpected(sent.error());
-  auto status = jansson_support::parse(reply);
+  const auto status = jansson_support::parse(reply);
   if (!status) return std::unexpected(ErrorReason::UnknownError);
-  return std::move(*status);
+  const json_t* const change = json_object_get(status->get(), "changeLeader");
+  const auto type = jansson_support::member<std::string>(change, "type");
+  return NewLeaderStatus{type == to_string(model::ChangeLeaderState::BlockedTemporaryLeaderTesting),
+                         jansson_support::member<bool>(change, "goesBackAlone").value_or(false)};
 }
 
 Object<SoupMessage> MemberClient::prepare_put(const std::string& path) {

@@ -7,7 +7,6 @@
 
 #include "glib_support/handles.h"
 #include "glib_support/signal_connection.h"
-#include "jansson_support/jansson_support.h"
 #include "zoa-edge-replicate/model/error_reason.h"
 
 namespace zoa_edge_replicate::device {
@@ -18,6 +17,12 @@ struct Member {
   std::string password;
 };
 
+// What the new leader says of the move.
+struct NewLeaderStatus {
+  bool is_on_trial;
+  bool goes_back_alone;  // when the old leader is silent; with earlier software it doesn't
+};
+
 class MemberClient {
  public:
   explicit MemberClient(Member member);
@@ -25,7 +30,7 @@ class MemberClient {
 
   // Paths are the service's own, such as "/services/stop".
   model::Outcome post(const std::string& path);
-  std::expected<jansson_support::Json, model::ErrorReason> get_status();
+  std::expected<NewLeaderStatus, model::ErrorReason> get_status();
 
   // For a request whose body is streamed: it answers the last challenge beforehand, since a web server that refuses a
   // request with an announced body takes the repetition for that body. Null for an address that is none.

@@ -15,14 +15,6 @@ constexpr std::chrono::seconds time_between_looks{30};
 constexpr int most_looks_without_old_leader = 7;  // the first may come right after its last request
 constexpr int most_looks_without_new_leader = 8;
 
-// Nothing when it doesn't answer.
-std::optional<bool> is_on_trial(const device::Member& new_leader) {
-  const auto status = device::MemberClient(new_leader).get_status();
-  if (!status) return std::nullopt;
-  const json_t* const change = json_object_get(status->get(), "changeLeader");
-  return jansson_support::member<std::string>(change, "type") == to_string(State::BlockedTemporaryLeaderTesting);
-}
-
 }  // namespace
 
 MoveWatch::MoveWatch(const ExportImportStatus& export_import, device::ServiceManager& manager,
@@ -77,10 +69,10 @@ void MoveWatch::ask(const device::Member& new_leader) {
   if (++silent_looks_ >= most_looks_without_new_leader && change_.goes_new_leader_back_alone()) return take_back();
   if (question_.busy()) return;
   question_.start(
-      "move_watch", [new_leader] { return is_on_trial(new_leader); },
-      [this](std::optional<bool> answer) {
-        if (!answer || !change_.new_leader_on_trial()) return;  // or the user has decided meanwhile
-        if (!*answer) return take_back();
+      "move_watch", [new_leader] { return device::MemberClient(new_leader).get_status(); },
+      [this](auto status) {
+        if (!status || !change_.new_leader_on_trial()) return;  // or the user has decided meanwhile
+        if (!status->is_on_trial) return take_back();
         silent_looks_ = 0;
       });
 }
