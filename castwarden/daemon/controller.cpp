@@ -105,7 +105,13 @@ void Controller::save_streams() {
 }
 
 void Controller::on_send_stream_created(std::string_view id) {
-  ended_.erase(std::string(id));
+  const auto is_in = [&](const Family& family) { return id.starts_with(family.name) && id.contains('-'); };
+  if (std::ranges::any_of(families, is_in)) {
+    ended_.erase(std::string(id));
+  } else {  // it isn't named, and may be any that had ended
+    ended_.clear();
+    id = {};
+  }
   if (in_force())
     mirror_internal_sources(configuration_, id);
   else
