@@ -44,6 +44,7 @@ class JsonRpcSession final : public Outgoing {
       size += piece->size();
     }
     if (!socket_) return false;  // before, or it was too much
+    if (is_answering) size = 0;  // what he has just asked for isn't outdated
     if (!texts_.empty()) socket_->client.outdated += size;
     texts_.push_back({std::move(held), std::move(message), size});
     work_.notify_one();
@@ -57,11 +58,13 @@ class JsonRpcSession final : public Outgoing {
   Task<> write_texts() {
     while (socket_) {
       if (!texts_.empty()) {
-        const Pieces message = texts_.front().message;
-        for (const Text& piece : message) {
-          co_await socket_->write_text(*piece, &piece == &message.back());
+        Pieces message = std::move(texts_.front().message);
+        for (std::size_t i = 0; i < message.size(); ++i) {
+          co_await socket_->write_text(*message[i], i + 1 == message.size());
           quiet_since_ = clock_.steady();
           if (!socket_) co_return;
+          texts_.front().held[i] = {};  // others may wait for it
+          message[i].reset();
         }
         texts_.pop_front();
         if (!texts_.empty()) socket_->client.outdated -= texts_.front().size;
@@ -84,6 +87,8 @@ class JsonRpcSession final : public Outgoing {
       work_.notify_one();
     }
   }
+
+  bool is_answering = false;  // a request of the client's
 
   void end() {
     socket_ = nullptr;
@@ -132,10 +137,12 @@ Task<> answer_requests(Messages& messages, Budget::Client& client, JsonRpcServic
       continue;
     }
     const std::uint32_t id = request->id;
+    session->is_answering = true;
     auto result = co_await service.on_request(client_number, session, std::move(*request));
     std::string text = result ? reply_text("result", std::move(*result), id)
                               : reply_text("error", audio_common::json_rpc_error(result.error()), id);
     session->send(std::move(text));
+    session->is_answering = false;
   }
 }
 
