@@ -50,8 +50,8 @@ constexpr auto describe(json::As<Notification>) {
 // A change computes the events of all subscriptions anew, each query once, while everybody waits: as text they may have
 // this much together. A year with two hundred events a day takes most of it.
 inline constexpr std::size_t most_subscribed = 48 << 20;
-// Where the calendar has grown since. One client can't have more unread.
-inline constexpr std::size_t most_computed = http::most_held - (4 << 20);
+// Where the calendar has grown since. With the configuration one client can't have more unread.
+inline constexpr std::size_t most_computed = http::most_held - (8 << 20);
 // A client with no more than this gets it, whatever the others show: a month with 400 events a day.
 inline constexpr std::size_t always_subscribed = 8 << 20;
 // Looking for events takes its time even where there are none.

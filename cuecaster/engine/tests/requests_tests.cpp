@@ -118,7 +118,7 @@ TEST_F(Requests, AllSubscriptionsTogetherHaveABound) {
 
   // Beside the events a client is told of the configuration and of the music. Where the calendar has grown too much
   // some of the first client's are left out, until there is room again.
-  const std::tuple<std::size_t, std::size_t, std::size_t> cases[] = {{390'000, 6, 5}, {40'000, 14, 5}};
+  const std::tuple<std::size_t, std::size_t, std::size_t> cases[] = {{390'000, 5, 5}, {40'000, 14, 5}};
   for (const auto& [length, first_parts, second_parts] : cases) {
     ASSERT_EQ(name_activity(length), ok);
     ASSERT_EQ(watcher->texts.size(), 2u);
