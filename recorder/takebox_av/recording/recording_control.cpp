@@ -173,8 +173,8 @@ bool RecordingControl::record(AVPacket& packet) {
   return true;
 }
 
-// As a continuous one is. What a trigger began has its time, or goes on for a while before or after it, and would be cut
-// short; an upload, too.
+// As a continuous one is. What a trigger began has that one's time, or a duration before or after it, and would be cut
+// short; so would an upload.
 bool RecordingControl::is_followed_by_next() const {
   return trigger_of(*parameters_).time_us == -1 && parameters_->pre_duration_ms == 0 &&
          parameters_->post_duration_ms == 0 && !has_content(parameters_->upload_options);
