@@ -69,8 +69,11 @@ bool SegmentWriter::start_new_segment(AVPacket& first) {
   return segment_ != nullptr;
 }
 
+// Set back, the clock ends nothing: the next recording would begin before the end of this one, and whoever plays the
+// group would miss it.
 bool SegmentWriter::is_misdated(const AVPacket& next) const {
-  return clock_ahead_ && next.pos > 0 && clock_was_set(*clock_ahead_, next.pos - next.dts);
+  const std::int64_t ahead = next.pos - next.dts;
+  return clock_ahead_ && next.pos > 0 && ahead > *clock_ahead_ && clock_was_set(*clock_ahead_, ahead);
 }
 
 SegmentEnd SegmentWriter::check_if_end_segment(const AVPacket& next) const {

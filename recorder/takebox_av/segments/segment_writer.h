@@ -38,7 +38,7 @@ struct takebox_av_data {
   bool has_recording() const { return client_id_; }
   bool has_segment() const { return segment_name_.has_value(); }
   std::int64_t start_time() const { return start_time_; }  // of the open segment, else the end of the last one
-  bool is_misdated(const AVPacket& next) const;            // by the clock, which was set since the recording began
+  bool is_misdated(const AVPacket& next) const;            // too early: the clock was set forward since it began
   const char* encryption_type() const;
 
   // Of the segments that the output has not seen accepted, if it keeps count.

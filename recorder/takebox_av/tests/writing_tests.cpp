@@ -118,7 +118,7 @@ TEST_F(Writer, ATimeThatIsNoLaterThanTheLastEndsNothing) {
   }
 }
 
-TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSet) {
+TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSetForward) {
   wait_for_startup = [](auto...) -> gboolean { return true; };
   ready_for_shutdown = [](auto...) -> gboolean { return true; };
   set_recording_stop_time = [](auto...) -> gboolean { return true; };
@@ -135,12 +135,13 @@ TEST_F(Writer, OnlyAContinuousRecordingEndsWhenTheClockIsSet) {
     std::int64_t trigger_time = -1;
     std::uint32_t post_duration = 0;
     const char* upload = nullptr;
-    int last = 1003;
+    int set_to = 9002, last = 1003;
   } cases[] = {{.last = 1002},         {.ends_by_itself = true}, {.waits_for_start = true, .last = 9003},
-               {.trigger_time = 1000}, {.post_duration = 2000},  {.upload = "clip"}};
-  for (const auto& [ends_by_itself, waits_for_start, trigger_time, post_duration, upload, last] : cases) {
+               {.trigger_time = 1000}, {.post_duration = 2000},  {.upload = "clip"},
+               {.set_to = 902}};
+  for (const auto& [ends_by_itself, waits_for_start, trigger_time, post_duration, upload, set_to, last] : cases) {
     PacketBuffer buffer(0, 1 << 30, 1, waits_for_start, nullptr);
-    for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, 9002}}) {
+    for (const auto& [time, clock] : {std::pair(0, 1000), {1, 1005}, {2, set_to}}) {
       buffer.push(packet_of({.time = time * second, .wall_clock = clock * second}), 0);
     }
     buffer.push(nullptr, 0);
