@@ -21,6 +21,8 @@ constexpr auto longest_want = 2s;
 constexpr auto longest_want_for_phones = 60s;
 // Who has more behind that text lags too far for it: a dozen may, and still leave room for others.
 constexpr std::size_t most_outdated = std::size_t{2} << 20;
+// So does who has asked for more than this, as for each month of a busy year: two would leave no room.
+constexpr std::size_t most_asked = most_held / 4;
 // Who reads at once waits for less than this, even in the midst of a text.
 constexpr auto moment = 100ms;
 
@@ -143,7 +145,8 @@ void Budget::end_who_are_behind(std::size_t most, bool spares_phones) {
     const auto since = client->waiting_since();
     if (client->is_given_up_ || !(since || client->drop_texts)) return 0.;
     const auto silence = since ? clock_.steady() - *since : Clock::Steady::duration();
-    if (spares_phones && silence < moment && client->outdated <= most_outdated) return 0.;
+    const bool reads_one_text = client->outdated <= most_outdated && client->asked <= most_asked;
+    if (spares_phones && silence < moment && reads_one_text) return 0.;
     return client->held_ * std::chrono::duration<double>(std::max<Clock::Steady::duration>(silence, 1ms)).count();
   };
   while (holds_more_than(most)) {

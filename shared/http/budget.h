@@ -65,7 +65,8 @@ class Budget {
 
     Budget& budget;
     std::function<void()> drop_texts;  // a WebSocket's, which can't wait for room: gives back their memory at once
-    std::size_t outdated = 0;          // bytes of its texts behind the one that is being read
+    // Bytes of its texts behind the one that is being read: what it has asked for, and what it is told besides.
+    std::size_t asked = 0, outdated = 0;
 
    private:
     friend Budget;

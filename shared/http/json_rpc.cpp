@@ -44,9 +44,9 @@ class JsonRpcSession final : public Outgoing {
       size += piece->size();
     }
     if (!socket_) return false;  // before, or it was too much
-    if (is_answering) size = 0;  // what he has just asked for isn't outdated
-    if (!texts_.empty()) socket_->client.outdated += size;
-    texts_.push_back({std::move(held), std::move(message), size});
+    std::size_t& behind = is_answering ? socket_->client.asked : socket_->client.outdated;
+    if (!texts_.empty()) behind += size;
+    texts_.push_back({std::move(held), std::move(message), size, behind});
     work_.notify_one();
     return true;
   }
@@ -67,7 +67,7 @@ class JsonRpcSession final : public Outgoing {
           message[i].reset();
         }
         texts_.pop_front();
-        if (!texts_.empty()) socket_->client.outdated -= texts_.front().size;
+        if (!texts_.empty()) texts_.front().behind -= texts_.front().size;
         room_.notify_all();
       } else if (std::exchange(is_ping_due_, false)) {
         co_await socket_->ping("asd");
@@ -102,6 +102,7 @@ class JsonRpcSession final : public Outgoing {
     std::vector<Budget::Held> held;
     Pieces message;
     std::size_t size;
+    std::size_t& behind;  // where the client counts it, unless it is the first
   };
 
   WebSocket* socket_;  // null when the session has ended

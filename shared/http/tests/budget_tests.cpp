@@ -91,9 +91,11 @@ TEST_F(BudgetTest, WhoReadsSlowlyMakesRoomInTheEnd) {
 }
 
 TEST_F(BudgetTest, AtAPhonesPaceThereIsTimeForOneText) {
-  FakeClient quick(budget_), phone(budget_), outdated(budget_), next(budget_);
+  FakeClient quick(budget_), phone(budget_), outdated(budget_), greedy(budget_), next(budget_);
   Budget::Held first(quick, 12 * megabyte), second(phone, 13 * megabyte), third(outdated, 11 * megabyte);
+  Budget::Held fourth(greedy, 17 * megabyte);
   outdated.outdated = 10 * megabyte;
+  greedy.asked = 17 * megabyte;
   bool has_room = false;
   const auto wait = [&]() -> Task<> {
     const auto turn = co_await budget_.wait_for_memory();
@@ -105,15 +107,15 @@ TEST_F(BudgetTest, AtAPhonesPaceThereIsTimeForOneText) {
     for (int second = 0; second < seconds; ++second) {
       EXPECT_FALSE(has_room) << second;
       quick.since = clock_.steady() + 999ms;
-      phone.since = outdated.since = clock_.steady() + 5s;
+      phone.since = outdated.since = greedy.since = clock_.steady() + 5s;
       pass(1s);
     }
     return has_room;
   };
   EXPECT_TRUE(waits_for(2));
-  EXPECT_TRUE(outdated.is_closed);
+  EXPECT_TRUE(outdated.is_closed && greedy.is_closed);
   EXPECT_FALSE(phone.is_closed || quick.is_closed);
-  const Budget::Held fourth(next, 12 * megabyte);
+  const Budget::Held fifth(next, 12 * megabyte);
   EXPECT_TRUE(waits_for(60));
   EXPECT_TRUE(phone.is_closed);
   EXPECT_FALSE(quick.is_closed);

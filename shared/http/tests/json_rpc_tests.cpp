@@ -175,6 +175,20 @@ TEST_F(JsonRpcTest, TakesNoMoreRequestsFromWhoReadsNoAnswers) {
   EXPECT_EQ(answers, 1000u);
 }
 
+TEST_F(JsonRpcTest, WhatWaitsBehindTheFirstTextIsAskedForOrOutdated) {
+  settle();
+  socket_.takes_nothing = true;
+  for (const char* const text : {"first", "told"}) service_.clients[0]->send(text);
+  socket_.say(R"([{"2.0":null},1,"get",["a"]])");
+  settle();
+  EXPECT_EQ(client_.outdated, std::string("told").size());
+  EXPECT_GT(client_.asked, std::string("changed").size());
+  socket_.takes_nothing = false;
+  socket_.changed.notify_all();
+  EXPECT_EQ(received().size(), 4u);
+  EXPECT_EQ(client_.outdated + client_.asked, 0u);
+}
+
 // One change may have many texts, before anybody could read the first.
 TEST_F(JsonRpcTest, WhoGetsTooMuchAtOnceIsDisconnected) {
   settle();
